@@ -70,16 +70,16 @@ void Node2D::_move_along(const Vector2 &p_axis, float p_delta, bool p_scaled) {
 	set_position(transform.get_origin() + (p_scaled ? p_axis : p_axis.normalized()) * p_delta);
 }
 
-Transform2D Node2D::_get_parent_transform() const {
+Transform2D Node2D::get_parent_transform() const {
 	const CanvasItem *parent = get_parent_item();
 	return parent ? parent->get_global_transform() : Transform2D();
 }
 
-void Node2D::set_global_position(const Vector2 &p_position) { set_position(_get_parent_transform().affine_inverse().xform(p_position)); }
-void Node2D::set_global_rotation(float p_radians) { set_rotation(p_radians - _get_parent_transform().get_rotation()); }
+void Node2D::set_global_position(const Vector2 &p_position) { set_position(get_parent_transform().affine_inverse().xform(p_position)); }
+void Node2D::set_global_rotation(float p_radians) { set_rotation(p_radians - get_parent_transform().get_rotation()); }
 void Node2D::set_global_rotation_degrees(float p_degrees) { set_global_rotation(Math::deg2rad(p_degrees)); }
 float Node2D::get_global_rotation_degrees() const { return Math::rad2deg(get_global_rotation()); }
-void Node2D::set_global_scale(const Vector2 &p_scale) { set_scale(p_scale / _get_parent_transform().get_scale()); }
+void Node2D::set_global_scale(const Vector2 &p_scale) { set_scale(p_scale / get_parent_transform().get_scale()); }
 void Node2D::set_global_transform(const Transform2D &p_transform) {
 	const CanvasItem *parent = get_parent_item();
 	set_transform(parent ? parent->get_global_transform().affine_inverse() * p_transform : p_transform);

@@ -20,7 +20,6 @@ class Node2D : public CanvasItem {
 	void _rebuild_transform();
 	void _publish_transform();
 	void _move_along(const Vector2 &p_axis, float p_delta, bool p_scaled);
-	Transform2D _get_parent_transform() const;
 
 protected:
 	static void _bind_methods();
@@ -37,6 +36,8 @@ public:
 	Vector2 get_scale() const;
 	void set_transform(const Transform2D &p_transform);
 	Transform2D get_transform() const override { return transform; }
+	// Global; the identity without a parent on the canvas.
+	Transform2D get_parent_transform() const;
 
 	void rotate(float p_radians) { set_rotation(get_rotation() + p_radians); }
 	// With `p_scaled`, in units of the node's own scale.

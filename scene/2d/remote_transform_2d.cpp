@@ -25,16 +25,12 @@ void RemoteTransform2D::_update_remote() {
 	if (!remote || !remote->is_inside_tree()) {
 		return;
 	}
-	const auto set_remote_transform = [&](const Transform2D &p_transform) {
-		if (use_global_coordinates) {
-			remote->set_global_transform(p_transform);
-		} else {
-			remote->set_transform(p_transform);
-		}
+	const auto to_remote_space = [&](const Transform2D &p_transform) {
+		return use_global_coordinates ? remote->get_parent_transform().affine_inverse() * p_transform : p_transform;
 	};
 	Transform2D transform = use_global_coordinates ? get_global_transform() : get_transform();
 	if (update_remote_position && update_remote_rotation && update_remote_scale) {
-		set_remote_transform(transform);
+		remote->set_transform(to_remote_space(transform));
 		return;
 	}
 	const Transform2D old_transform = use_global_coordinates ? remote->get_global_transform() : remote->get_transform();
@@ -47,8 +43,11 @@ void RemoteTransform2D::_update_remote() {
 	if (!update_remote_rotation) {
 		transform.set_rotation(old_transform.get_rotation());
 	}
+	transform = to_remote_space(transform);
+	// Already now: a platform that is synced to physics adds up what it is told and takes nothing back.
+	transform.set_scale(scale.abs());
 	const ObjectGuard guard(remote);
-	set_remote_transform(transform);
+	remote->set_transform(transform);
 	if (guard) {
 		remote->set_scale(scale);
 	}

@@ -4,24 +4,74 @@ static Physics2DServer *server() { return Physics2DServer::get_singleton(); }
 
 void KinematicBody2D::_notification(int p_what) {
 	if (p_what == NOTIFICATION_ENTER_TREE) {
-		physics_transform = get_global_transform();
+		has_stepped = false;
+		_take_places();
 		motion.reset();
 	} else if (p_what == NOTIFICATION_LOCAL_TRANSFORM_CHANGED && sync_to_physics) {
-		// The node goes there when the server has got there.
-		server()->body_set_state(get_rid(), Physics2DServer::BODY_STATE_TRANSFORM, get_global_transform());
-		_follow_physics();
+		_take_what_was_set();
+		_move_physics();
+	} else if (p_what == NOTIFICATION_TRANSFORM_CHANGED && sync_to_physics) {
+		if (get_parent_transform() != parent_transform) {
+			_move_physics();
+		}
+		// Only who has asked for the transform hears of the next change.
+		get_global_transform();
 	}
+}
+
+void KinematicBody2D::_take_places() {
+	physics_transform = get_global_transform();
+	parent_transform = get_parent_transform();
+	shown_transform = get_transform();
+	own_position = get_position();
+	own_rotation = get_rotation();
+	own_scale = get_scale();
+}
+
+// Scripts and animations set one thing after the other: x and then y, the place and then the rotation. What is as it is shown wasn't set.
+void KinematicBody2D::_take_what_was_set() {
+	// Rotation and scale are rounded when the place is set. Places are compared exactly: far out, slow platforms go no further in a step.
+	constexpr real_t MAX_ROUNDING = 1e-6;
+	const Vector2 position = get_position(), shown_position = shown_transform.get_origin();
+	const Vector2 scale = get_scale(), shown_scale = shown_transform.get_scale();
+	for (int axis = 0; axis < 2; ++axis) {
+		if (position[axis] != shown_position[axis]) {
+			own_position[axis] = position[axis];
+		}
+		if (std::abs(scale[axis] - shown_scale[axis]) > MAX_ROUNDING * std::abs(shown_scale[axis])) {
+			own_scale[axis] = scale[axis];
+		}
+	}
+	if (std::abs(get_rotation() - shown_transform.get_rotation()) > MAX_ROUNDING) {
+		own_rotation = get_rotation();
+	}
+}
+
+// The node goes there when the server has got there.
+void KinematicBody2D::_move_physics() {
+	Transform2D own_transform(own_rotation, own_position);
+	own_transform[0] *= own_scale.x;
+	own_transform[1] *= own_scale.y;
+	parent_transform = get_parent_transform();
+	server()->body_set_state(get_rid(), Physics2DServer::BODY_STATE_TRANSFORM, parent_transform * own_transform);
+	if (!has_stepped) {
+		// It may be there already.
+		physics_transform = server()->body_get_state(get_rid(), Physics2DServer::BODY_STATE_TRANSFORM);
+	}
+	_follow_physics();
 }
 
 void KinematicBody2D::_follow_physics() {
 	set_notify_local_transform(false);
 	set_global_transform(physics_transform);
+	shown_transform = get_transform();
 	set_notify_local_transform(true);
 }
 
 void KinematicBody2D::_direct_state_changed(Object *p_state) {
 	const Physics2DDirectBodyState *state = cast_to<Physics2DDirectBodyState>(p_state);
 	if (sync_to_physics && state) {
+		has_stepped = true;
 		physics_transform = state->get_transform();
 		_follow_physics();
 	}
@@ -32,6 +82,9 @@ void KinematicBody2D::set_sync_to_physics(bool p_enable) {
 		return;
 	}
 	sync_to_physics = p_enable;
+	if (p_enable && is_inside_tree()) {
+		_take_places();
+	}
 	server()->body_set_force_integration_callback(
 			get_rid(), p_enable ? this : nullptr, p_enable ? StringName("_direct_state_changed") : StringName());
 	set_ignore_transform_changes(p_enable);

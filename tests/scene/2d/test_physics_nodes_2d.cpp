@@ -257,6 +257,34 @@ TEST_F(PhysicsNodes2D, OutliveHandlersThatFreeAnything) {
 	}
 }
 
+// Also far out, where a step is hardly more than rounding.
+TEST_F(PhysicsNodes2D, SyncedPlatformsDoAllThatTheyAreToldInAFrame) {
+	KinematicBody2D *lift = add<KinematicBody2D>("Lift", Vector2());
+	lift->set_sync_to_physics(true);
+	Node2D *room = Object::cast_to<Node2D>(lift->get_parent());
+	room->set_position(Vector2(0, 500));
+	stage.step();
+	EXPECT_EQ(lift->get_global_position(), Vector2(0, 500)) << "before its first step";
+	lift->set_position(Vector2(20000, 0));
+	step(2);
+	for (int i = 1; i <= 60; ++i) {
+		room->set_position(Vector2(0, 500 + i));
+		lift->set_position(Vector2(20000 + i * 0.125f, lift->get_position().y));
+		lift->set_position(Vector2(lift->get_position().x, 2 * i));
+		lift->set_rotation(i * 0.01f);
+		lift->set_scale(Vector2(1 + i, 1));
+		step();
+	}
+	step(2);
+	const Transform2D solid = stage.physics->body_get_state(lift->get_rid(), Physics2DServer::BODY_STATE_TRANSFORM);
+	for (const Transform2D &place : { lift->get_global_transform(), solid }) {
+		EXPECT_NEAR(place.get_origin().x, 20007.5f, 0.01f);
+		EXPECT_NEAR(place.get_origin().y, 680, 0.01f);
+		EXPECT_NEAR(place.get_rotation(), 0.6f, 0.001f);
+		EXPECT_NEAR(place.get_scale().x, 61, 0.01f);
+	}
+}
+
 TEST_F(PhysicsNodes2D, RideOnWhatTheyStandOn) {
 	for (const Vector2 &speed : { Vector2(0.25, 0), Vector2(1, 0), Vector2(4, 0), Vector2(1, 1.1), Vector2(1, -1.1) }) {
 		for (const auto &[snap, stops_on_slope] : { std::pair(8, false), std::pair(8, true), std::pair(0, false), std::pair(0, true) }) {
