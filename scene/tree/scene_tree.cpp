@@ -1,6 +1,7 @@
 #include "scene/tree/scene_tree.h"
 
 #include "core/base/thread.h"
+#include "core/engine/engine.h"
 #include "core/engine/os.h"
 #include "core/engine/project_settings.h"
 #include "core/files/dir_access.h"
@@ -321,6 +322,7 @@ void SceneTree::_deliver_late_notifications() {
 	}
 }
 
+// Only them: a coin that sticks to a moving magnet as its child would begin to fall if it were placed before each step, too.
 void SceneTree::place_newcomers() {
 	for (const ObjectID id : std::exchange(newcomers, {})) {
 		if (Node *node = cast_to<Node>(ObjectDB::get_instance(id))) {
@@ -517,7 +519,10 @@ void SceneTree::notify_tree_changed() {
 }
 
 void SceneTree::notify_node_added(Node *p_node) {
-	newcomers.push_back(p_node->get_instance_id());
+	// Nobody asks for the others, of which a tool may add any number in one go.
+	if (Engine::get_singleton()->is_in_physics_frame()) {
+		newcomers.push_back(p_node->get_instance_id());
+	}
 	emit_signal(SceneStringNames::get_singleton()->node_added, p_node);
 }
 
