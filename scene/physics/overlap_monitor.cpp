@@ -83,8 +83,9 @@ bool OverlapMonitor::_settle(TouchRecords &p_records, const Habits &p_habits) {
 		if (!E) {
 			continue;
 		}
-		const VMap<TouchRecords::ShapePair, int> reports = std::exchange(E->value().late_reports, {});
-		if (!E->value().in_tree && TouchRecords::find_node(id) && !p_records.tell_tree_change(id, false)) {
+		TouchRecords::Record &record = E->value();
+		const VMap<TouchRecords::ShapePair, int> reports = std::exchange(record.late_reports, {});
+		if (record.is_told && !record.in_tree && TouchRecords::find_node(id) && !p_records.tell_tree_change(id, false)) {
 			return false;
 		}
 		// Beginnings first: who has only got other pairs hasn't gone. What has ended and begun again is as it was.
