@@ -388,6 +388,7 @@ void HeightMapShapeBullet::set_data(const Variant &p_data) {
 		depth = int(l_depth);
 		min_height = l_min_height;
 		max_height = l_max_height;
+		middle_height = min_height + (max_height - min_height) * 0.5f;
 	});
 }
 

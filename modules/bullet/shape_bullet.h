@@ -18,6 +18,7 @@
 #include "servers/physics_3d/physics_server.h"
 
 #include <BulletCollision/CollisionShapes/btConvexPolyhedron.h>
+#include <atomic>
 #include <memory>
 
 class ShapeBullet;
@@ -211,6 +212,8 @@ class HeightMapShapeBullet : public ShapeBullet {
 	int depth = 0;
 	real_t min_height = 0;
 	real_t max_height = 0;
+	// Queries ask for it, and may not wait while a thread makes something of a large map.
+	std::atomic<real_t> middle_height = 0;
 
 	btCollisionShape *_build(const btVector3 &p_scale, real_t p_extra_edge) const override;
 
@@ -219,8 +222,5 @@ public:
 	Variant get_data() const override;
 	PhysicsServer::ShapeType get_type() const override { return PhysicsServer::SHAPE_HEIGHTMAP; }
 	// Bullet puts the origin here.
-	real_t get_middle_height() const {
-		const MutexLock lock(data_lock);
-		return min_height + (max_height - min_height) * 0.5f;
-	}
+	real_t get_middle_height() const { return middle_height; }
 };
