@@ -69,11 +69,11 @@ void TouchRecords::follow(ObjectID p_id, bool p_enters) {
 	FAIL_IF(in_tree == p_enters);
 	record.in_tree = p_enters;
 
-	// Two moves.
-	constexpr int MAX_TOLD = 4;
 	// The default 3D engine takes longest to tell where a thing is now: in the step after the next.
 	constexpr int STEPS_TO_SETTLE = 3;
-	const bool is_tossed = record.told_count >= MAX_TOLD && was_just_told(record);
+	// Two moves, or four when frames have passed: games take things out in the frame after they have moved them, and must hear of that.
+	const int max_told = record.told_in_frame == get_frame() ? 4 : 8;
+	const bool is_tossed = record.told_count >= max_told && was_just_told(record);
 	if (p_enters ? record.is_told : is_tossed && !is_dying(node)) {
 		record.steps_to_settle = STEPS_TO_SETTLE;
 		_has_unsettled = true;

@@ -75,7 +75,7 @@ public:
 	bool tell_shape_exited(ObjectID p_id, const ShapePair &p_pair) { return tell_pair(words.shape_exited, p_id, p_pair); }
 
 	// A recorded node has entered the tree, or is about to leave it. Handlers often give it another parent, be it a ferry, a magnet or the
-	// next room, and would be called without end: after two moves in a row nothing more is told until it has settled.
+	// next room, and would be called without end: after some moves in a row nothing more is told until it has settled.
 	void follow(ObjectID p_id, bool p_enters);
 	// Called in each step while some are unsettled. Gives those that have settled; now the server's reports count.
 	LocalVector<ObjectID> take_settled();
