@@ -6,6 +6,7 @@
 #include "scene/2d/physics/kinematic_body_2d.h"
 #include "scene/2d/physics/rigid_body_2d.h"
 #include "scene/2d/physics/static_body_2d.h"
+#include "scene/2d/remote_transform_2d.h"
 #include "scene/shapes/primitive_shapes_2d.h"
 #include "scene/viewport/viewport.h"
 #include "scene/worlds/world_2d.h"
@@ -283,6 +284,19 @@ TEST_F(PhysicsNodes2D, SyncedPlatformsDoAllThatTheyAreToldInAFrame) {
 		EXPECT_NEAR(place.get_rotation(), 0.6f, 0.001f);
 		EXPECT_NEAR(place.get_scale().x, 61, 0.01f);
 	}
+
+	// Only its place.
+	RemoteTransform2D *carrier = stage.add<RemoteTransform2D>();
+	carrier->set_update_rotation(false);
+	carrier->set_update_scale(false);
+	carrier->set_scale(Vector2(3, 3));
+	carrier->set_remote_node(carrier->get_path_to(lift));
+	carrier->set_position(Vector2(70, 80));
+	step(3);
+	const Transform2D carried = lift->get_global_transform();
+	EXPECT_LT(carried.get_origin().distance_to(Vector2(70, 80)), 0.01f);
+	EXPECT_NEAR(carried.get_rotation(), 0.6f, 0.001f);
+	EXPECT_NEAR(carried.get_scale().x, 61, 0.01f);
 }
 
 TEST_F(PhysicsNodes2D, RideOnWhatTheyStandOn) {
