@@ -121,11 +121,6 @@ private:
 			btVector3 &r_delta, RecoverResult *r_result = nullptr) const;
 	int recover_from_penetration_ray(RigidBodyBullet *p_body, const btTransform &p_body_position, btScalar p_scale, bool p_infinite_inertia,
 			int p_max_results, btVector3 &r_delta, PhysicsServer::SeparationResult *r_results) const;
-	// The push brings the shape out of the other.
-	bool recover_convex_convex(
-			const PlacedShapeBullet &p_shape, const PlacedShapeBullet &p_other, btVector3 &r_push, RecoverResult *r_result) const;
-	bool recover_convex_world(
-			const PlacedShapeBullet &p_shape, const PlacedShapeBullet &p_other, btVector3 &r_push, RecoverResult *r_result) const;
 
 public:
 	SpaceBullet();

@@ -2,7 +2,7 @@
 #include "modules/bullet/collision_configuration_bullet.h"
 #include "modules/bullet/result_callbacks_bullet.h"
 #include "modules/bullet/rigid_body_bullet.h"
-#include "modules/bullet/space_bullet.h"
+#include "modules/bullet/shape_overlap_bullet.h"
 
 #include <BulletCollision/BroadphaseCollision/btDbvt.h>
 #include <BulletCollision/CollisionShapes/btCompoundShape.h>
@@ -119,11 +119,21 @@ static bool _find_shape(const RecoverPenetrationBroadPhaseCallback::BroadphaseRe
 
 // One pair of shapes.
 
-static void _note_penetration(const PlacedShapeBullet &p_shape, const PlacedShapeBullet &p_other, const btVector3 &p_normal,
-		const btVector3 &p_point, btScalar p_distance, int p_other_index, SpaceBullet::RecoverResult *r_result) {
-	if (r_result && p_distance < r_result->penetration_distance) {
-		*r_result = { true, p_normal, p_point, p_distance, p_other_index, p_other.object, p_shape.index };
+static void _note_penetration(const PlacedShapeBullet &p_shape, const PlacedShapeBullet &p_other, const ShapeOverlapBullet &p_overlap,
+		SpaceBullet::RecoverResult *r_result) {
+	if (r_result && -p_overlap.depth < r_result->penetration_distance) {
+		*r_result = { true, p_overlap.normal, p_overlap.point, -p_overlap.depth, p_other.index, p_other.object, p_shape.index };
 	}
+}
+
+static bool _find_ray_overlap(
+		const SpaceBullet *p_space, const PlacedShapeBullet &p_ray, const PlacedShapeBullet &p_other, ShapeOverlapBullet &r_overlap) {
+	const btCollisionObjectWrapper wrapper(nullptr, p_ray.shape, p_ray.object, p_ray.transform, -1, p_ray.index);
+	const btCollisionObjectWrapper other_wrapper(nullptr, p_other.shape, p_other.object, p_other.transform, -1, p_other.index);
+	TarvoDeepPenetrationContactResultCallback found(&wrapper, &other_wrapper);
+	p_space->find_deepest_contact(found);
+	r_overlap = { found.m_pointNormalWorld, found.m_pointWorld, -found.m_penetration_distance };
+	return found.hasHit();
 }
 
 // What was pushed since the pair was tested counts for it, too: bodies that stand on the seam of two floors would jump.
@@ -132,33 +142,6 @@ static void _push_out(const btVector3 &p_push, const btVector3 &p_tested_delta, 
 	if (done < p_scale) {
 		r_delta += p_push * (p_scale - done);
 	}
-}
-
-bool SpaceBullet::recover_convex_convex(
-		const PlacedShapeBullet &p_shape, const PlacedShapeBullet &p_other, btVector3 &r_push, RecoverResult *r_result) const {
-	btPointCollector found;
-	const btScalar distance = measure_distance(p_shape, p_other, found);
-	if (!(distance < 0)) {
-		return false;
-	}
-	r_push = found.m_normalOnBInWorld * -distance;
-	_note_penetration(p_shape, p_other, found.m_normalOnBInWorld, found.m_pointInWorld, distance, p_other.index, r_result);
-	return true;
-}
-
-bool SpaceBullet::recover_convex_world(
-		const PlacedShapeBullet &p_shape, const PlacedShapeBullet &p_other, btVector3 &r_push, RecoverResult *r_result) const {
-	const btCollisionObjectWrapper wrapper(nullptr, p_shape.shape, p_shape.object, p_shape.transform, -1, p_shape.index);
-	const btCollisionObjectWrapper other_wrapper(nullptr, p_other.shape, p_other.object, p_other.transform, -1, p_other.index);
-	TarvoDeepPenetrationContactResultCallback found(&wrapper, &other_wrapper);
-	find_deepest_contact(found);
-	if (!found.hasHit()) {
-		return false;
-	}
-	r_push = found.m_pointNormalWorld * -found.m_penetration_distance;
-	_note_penetration(
-			p_shape, p_other, found.m_pointNormalWorld, found.m_pointWorld, found.m_penetration_distance, p_other.index, r_result);
-	return true;
 }
 
 // All pairs.
@@ -174,27 +157,43 @@ bool SpaceBullet::recover_from_penetration(RigidBodyBullet *p_body, const btTran
 	RecoverPenetrationBroadPhaseCallback near(min, max, p_body);
 	broadphase->aabbTest(min, max, near);
 
+	struct Obstacle {
+		PlacedShapeBullet shape;
+		ShapeOverlapBullet overlap;
+	};
+	LocalVector<Obstacle> obstacles;
 	bool has_penetration = false;
 	for (int i = int(shapes.size()); i-- > 0;) {
 		if (!shapes[i].shape || _is_ray(shapes[i].shape.get())) {
 			continue;
 		}
 		PlacedShapeBullet shape = { shapes[i].shape.get(), p_body->get_bt_collision_object(), i, p_body_position * shapes[i].transform };
-		const btVector3 tested_delta = r_delta;
-		shape.transform.getOrigin() += tested_delta;
+		const btVector3 origin = shape.transform.getOrigin(), tested_delta = r_delta;
+		shape.transform.setOrigin(origin + tested_delta);
+		obstacles.clear();
 		for (uint32_t j = near.results.size(); j-- > 0;) {
 			if (!_does_stop(p_body, near.results[j].collision_object, p_infinite_inertia)) {
 				continue;
 			}
-			PlacedShapeBullet other;
-			if (!_find_shape(near.results[j], other)) {
+			Obstacle obstacle;
+			if (!_find_shape(near.results[j], obstacle.shape)) {
 				return false;
 			}
-			btVector3 push;
-			if (other.shape->isConvex() ? recover_convex_convex(shape, other, push, r_result)
-										: recover_convex_world(shape, other, push, r_result)) {
+			if (find_overlap(*this, shape, obstacle.shape, obstacle.overlap)) {
 				has_penetration = true;
-				_push_out(push, tested_delta, p_scale, r_delta);
+				_note_penetration(shape, obstacle.shape, obstacle.overlap, r_result);
+				obstacles.push_back(obstacle);
+			}
+		}
+		// Out of the deepest first. Alone, the next tile of a floor would push back who steps on it; above the floor, he is out of both.
+		std::sort(obstacles.begin(), obstacles.end(),
+				[](const Obstacle &p_a, const Obstacle &p_b) { return p_a.overlap.depth > p_b.overlap.depth; });
+		for (Obstacle &obstacle : obstacles) {
+			// The others may have pushed it in or out meanwhile.
+			const btScalar rest = obstacle.overlap.depth * (1 - p_scale);
+			shape.transform.setOrigin(origin + r_delta);
+			if (r_delta == tested_delta || find_overlap(*this, shape, obstacle.shape, obstacle.overlap)) {
+				r_delta += obstacle.overlap.normal * btMax(obstacle.overlap.depth - rest, btScalar(0));
 			}
 		}
 	}
@@ -244,10 +243,11 @@ int SpaceBullet::recover_from_penetration_ray(RigidBodyBullet *p_body, const btT
 			if (!_find_shape(near.results[j], other)) {
 				return 0;
 			}
-			RecoverResult found;
-			btVector3 push;
-			if (recover_convex_world(shape, other, push, &found)) {
-				_push_out(push, tested_delta, p_scale, r_delta);
+			ShapeOverlapBullet overlap;
+			if (_find_ray_overlap(this, shape, other, overlap)) {
+				RecoverResult found;
+				_note_penetration(shape, other, overlap, &found);
+				_push_out(overlap.normal * overlap.depth, tested_delta, p_scale, r_delta);
 				count += fill_separation_result(&r_results[count], found, i);
 			}
 		}

@@ -101,6 +101,33 @@ func run():
 		longest = max(longest, steps_in_air)
 	print("runs up stairs ", runner.translation.y > 4, ", and can jump at any time ", longest < 4)
 
+	# Flat feet stand on ground that is as wide as a level and leans, and tread slowly from tile to tile.
+	var level = add_body(StaticBody, make_box(Vector3(300, 1, 300)), Vector3(0, 500, 0))
+	level.rotation_degrees.x = 12
+	var tiles = add_body(StaticBody, make_box(Vector3(1, 1, 1)), Vector3(-1, 700, -1))
+	for i in range(1, 16):
+		var tile = tiles.get_child(0).duplicate()
+		tile.translation = Vector3(i % 4 * 2, 0, i / 4 * 2)
+		tiles.add_child(tile)
+	var can = CylinderShape.new()
+	can.radius = 0.3
+	can.height = 2
+	for foot in [make_box(Vector3(0.3, 1, 0.3)), can]:
+		var walker = add_body(KinematicBody, foot, Vector3(0, 502.5, 0))
+		steps_on_floor = 0
+		fall = 0
+		for i in 120:
+			yield(self, "physics_frame")
+			fall = walker.move_and_slide(Vector3(3, fall - 0.2, 0), Vector3.UP).y
+			steps_on_floor += int(walker.is_on_floor())
+		walker.translation = Vector3(0.48, 702.02, 0.32)
+		for i in 360:
+			yield(self, "physics_frame")
+			walker.move_and_slide(Vector3(-0.1, -0.2, 0.17), Vector3.UP, true)
+		var missed = walker.translation.distance_to(Vector3(0.48 - 0.6, 702, 0.32 + 1.02))
+		print(foot.get_class(), ": stands on wide ground ", steps_on_floor > 80, ", isn't held by tiles ", missed < 0.02)
+		walker.free()
+
 	var post = add_body(StaticBody, make_box(Vector3(0.1, 1, 0.1)), Vector3(0, 20, 0))
 	var door = add_body(RigidBody, make_box(Vector3(1, 1, 0.1)), Vector3(1.2, 20, 0))
 	var hinge = HingeJoint.new()
