@@ -11,6 +11,8 @@ static constexpr const char *INACTIVE = "The multiplayer instance isn't currentl
 static constexpr uint64_t MAX_POLL_USEC = 8000;
 // So many packets leave at once between two polls, even while others wait for a slow peer.
 static constexpr int HASTY_PACKETS = 32;
+// Of packets that wait for the news of who sent them. More aren't held back.
+static constexpr int64_t MAX_EARLY_SIZE = 8 << 20;
 
 NetworkedMultiplayerENet::NetworkedMultiplayerENet() : enet_compressor{ this, enet_compress, enet_decompress, enet_compressor_destroy } {}
 
@@ -108,10 +110,14 @@ void NetworkedMultiplayerENet::close_connection(uint32_t p_wait_usec) {
 	server_peer = nullptr;
 	++session;
 	active = false;
-	for (const Packet &packet : incoming_packets) {
-		enet_packet_destroy(packet.packet);
+	for (List<Packet> *packets : { &incoming_packets, &early_packets }) {
+		for (const Packet &packet : *packets) {
+			enet_packet_destroy(packet.packet);
+		}
+		packets->clear();
 	}
-	incoming_packets.clear();
+	early_size = 0;
+	announced_ids.clear();
 	peer_map.clear();
 	unique_id = TARGET_PEER_SERVER;
 	connection_status = CONNECTION_DISCONNECTED;
@@ -319,6 +325,8 @@ void NetworkedMultiplayerENet::_process_config(const ENetEvent &event) {
 	}
 	if (message == SYSMSG_ADD_PEER) {
 		peer_map[id] = nullptr;
+		announced_ids.insert(id);
+		_take_early_packets(id);
 		emit_signal("peer_connected", id);
 	} else if (message == SYSMSG_REMOVE_PEER) {
 		peer_map.erase(id);
@@ -349,6 +357,8 @@ void NetworkedMultiplayerENet::_send_to_others(int p_channel, ENetPacket *p_pack
 	}
 }
 
+static int64_t _get_size(const ENetPacket *p_packet) { return int64_t(sizeof(ENetPacket) + p_packet->dataLength); }
+
 void NetworkedMultiplayerENet::_process_data(const ENetEvent &event) {
 	const PeerReports about_peer;
 	ENetPacket *packet = event.packet;
@@ -365,6 +375,11 @@ void NetworkedMultiplayerENet::_process_data(const ENetEvent &event) {
 		const uint32_t flags = packet->flags & (ENET_PACKET_FLAG_RELIABLE | ENET_PACKET_FLAG_UNSEQUENCED);
 		_send_to_others(event.channelID, enet_packet_create(packet->data, packet->dataLength, flags), sender, -int64_t(target));
 	}
+	if (!server && sender != TARGET_PEER_SERVER && !announced_ids.has(sender) && early_size + _get_size(packet) <= MAX_EARLY_SIZE) {
+		early_packets.push_back({ packet, sender, event.channelID });
+		early_size += _get_size(packet);
+		return;
+	}
 	if (!server || target == TARGET_PEER_SERVER || (target <= 0 && target != -TARGET_PEER_SERVER)) {
 		incoming_packets.push_back({ packet, sender, event.channelID });
 		return;
@@ -379,6 +394,18 @@ void NetworkedMultiplayerENet::_process_data(const ENetEvent &event) {
 	} else {
 		enet_packet_destroy(packet);
 		FAIL_IF(!peer_map.has(target));
+	}
+}
+
+void NetworkedMultiplayerENet::_take_early_packets(int p_from) {
+	for (auto *E = early_packets.front(); E;) {
+		auto *next = E->next();
+		if (E->get().from == p_from) {
+			early_size -= _get_size(E->get().packet);
+			incoming_packets.push_back(E->get());
+			early_packets.erase(E);
+		}
+		E = next;
 	}
 }
 

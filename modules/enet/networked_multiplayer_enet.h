@@ -9,6 +9,7 @@
 
 #include "core/containers/list.h"
 #include "core/containers/local_vector.h"
+#include "core/containers/set.h"
 #include "core/network/networked_multiplayer_peer.h"
 #include "modules/enet/enet_sockets.h"
 
@@ -73,6 +74,11 @@ private:
 	Map<int, ENetPeer *> peer_map;
 	CompressionMode compression_mode = COMPRESS_NONE;
 	List<Packet> incoming_packets;
+	// The server tells its clients of each other on a channel of its own, so that their packets may come first. Those wait here.
+	List<Packet> early_packets;
+	int64_t early_size = 0;
+	// All whom the server has told of. Last packets may come after the news that somebody has left.
+	Set<int> announced_ids;
 	// What was handed out last.
 	Packet current_packet;
 	Vector<uint8_t> src_compressor_mem;
@@ -100,6 +106,7 @@ private:
 	void _leave_server();
 	void _process_config(const ENetEvent &event);
 	void _process_data(const ENetEvent &event);
+	void _take_early_packets(int p_from);
 	void _flush();
 	ENetPeer *_find_peer(int p_peer_id) const;
 

@@ -35,6 +35,8 @@ func tell():
 
 func poll_all(until = null, limit = 2000):
 	for i in limit:
+		if relay:
+			pass_on()
 		for peer in peers:
 			if peer.get_connection_status() != NetworkedMultiplayerPeer.CONNECTION_DISCONNECTED:
 				peer.poll()
@@ -91,6 +93,49 @@ func meet(address, mode, secret = false, relay = true):
 	tell()
 	print("  ", peers[0].get_peer_address(peers[1].get_unique_id()))
 
+# Stands between the server and a guest, and loses what first tells him of somebody.
+var relay = []
+var lost_id = ""
+
+func pass_on():
+	while relay[0].get_available_packet_count() > 0:
+		var packet = relay[0].get_packet()
+		relay[0].set_dest_address(relay[0].get_packet_ip(), relay[0].get_packet_port())
+		relay[1].put_packet(packet)
+	while relay[1].get_available_packet_count() > 0:
+		var packet = relay[1].get_packet()
+		if lost_id and lost_id in packet.hex_encode():
+			lost_id = ""
+		else:
+			relay[0].put_packet(packet)
+
+func greet(id):
+	peers[1].set_target_peer(id)
+	peers[1].put_packet("welcome".to_utf8())
+
+func greet_before_the_news():
+	print("greeted before the news")
+	peers = []
+	var port = 20000 + OS.get_process_id() % 10000
+	for i in 3:
+		make(i)
+	peers[0].create_server(port)
+	peers[1].create_client("127.0.0.1", port)
+	poll_all("all_connected")
+	peers[1].connect("peer_connected", self, "greet")
+	var id = StreamPeerBuffer.new()
+	id.put_32(peers[1].get_unique_id())
+	lost_id = id.data_array.hex_encode()
+	relay = [PacketPeerUDP.new(), PacketPeerUDP.new()]
+	relay[0].listen(port + 1)
+	relay[1].set_dest_address("127.0.0.1", port)
+	peers[2].create_client("127.0.0.1", port + 1)
+	poll_all("has_packets", 8000)
+	tell()
+	relay = []
+	for i in [2, 1, 0]:
+		peers[i].close_connection()
+
 func _init():
 	meet("127.0.0.1", NetworkedMultiplayerENet.COMPRESS_NONE)
 	send(0, 0, "to all")
@@ -143,6 +188,7 @@ func _init():
 		poll_all("all_connected", 8000)
 		for i in [1, 0]:
 			peers[i].close_connection()
+	greet_before_the_news()
 	print(peers[0].create_server(1, 5000), peers[0].create_client("::1", 70000))
 	peers[0].channel_count = 300
 	quit()
