@@ -215,6 +215,10 @@ void WSLPeer::poll() {
 	if (!data || data->in_poll) {
 		return;
 	}
+	if (data->unread_at_end >= 0) {
+		_end();
+		return;
+	}
 	data->in_poll = true;
 	data->bytes_left = MAX(MAX_PASS_BYTES, last_packet.size());
 	data->messages_left = MAX_PASS_BYTES / 1024;
@@ -240,6 +244,15 @@ void WSLPeer::poll() {
 			PRINT_WARNING("A WebSocket connection was closed because the other side sent a message that is larger than the buffer for "
 						  "incoming ones. The project's settings below \"network/limits/\" allow more.");
 		}
+		_end();
+	}
+}
+
+// Who reads between polls gets the last messages, too, as long as he goes on reading.
+void WSLPeer::_end() {
+	const int unread = incoming.packet_count();
+	const int unread_before = std::exchange(_data->unread_at_end, unread);
+	if (unread == 0 || (unread_before >= 0 && unread >= unread_before)) {
 		release_data(&_data);
 	}
 }

@@ -53,6 +53,8 @@ struct WSLConnectionData {
 	uint64_t sent_msec = 0;
 	// Since when there has been no room for messages, likewise; 0 while there is.
 	uint64_t full_msec = 0;
+	// Messages that nobody had read at the last look, once the connection is over; -1 before.
+	int unread_at_end = -1;
 };
 
 class WSLPeer : public WebSocketPeer {
@@ -82,6 +84,7 @@ class WSLPeer : public WebSocketPeer {
 	bool _is_too_slow() const;
 	bool _has_room() const;
 	bool _is_over() const;
+	void _end();
 
 public:
 	~WSLPeer() override;

@@ -76,6 +76,12 @@ func has_server_heard():
 func has_client_heard():
 	return clients[0].get_peer(1).get_available_packet_count() > 0
 
+func has_client_read():
+	if has_client_heard():
+		print("  ", clients[0].get_peer(1).get_packet().get_string_from_utf8())
+		return true
+	return false
+
 func are_all_gone():
 	for id in ids:
 		if server.has_peer(id):
@@ -125,7 +131,9 @@ func plain():
 	print("told to go")
 	client.connect_to_url("ws://[::ffff:127.0.0.1]:%d?id=7#top" % port, ["play"])
 	poll("all_settled")
+	server.get_peer(ids[1]).put_packet("time to go".to_utf8())
 	server.disconnect_peer(ids[1], 4002, "ü".repeat(100))
+	poll("has_client_read")
 	poll("are_all_gone")
 	tell()
 	reset()
