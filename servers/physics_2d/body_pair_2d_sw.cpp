@@ -17,6 +17,12 @@ BodyPair2DSW::~BodyPair2DSW() {
 
 Vector2 BodyPair2DSW::_get_global_A(const Contact &p_contact) const { return A->get_transform().basis_xform(p_contact.local_A); }
 Vector2 BodyPair2DSW::_get_global_B(const Contact &p_contact) const { return B->get_transform().basis_xform(p_contact.local_B) + offset_B; }
+Transform2D BodyPair2DSW::_get_xform_A() const { return A->get_transform().untranslated() * A->get_shape_transform(shape_A); }
+Transform2D BodyPair2DSW::_get_xform_B() const {
+	Transform2D xform = B->get_transform();
+	xform.set_origin(offset_B);
+	return xform * B->get_shape_transform(shape_B);
+}
 real_t BodyPair2DSW::_get_depth(const Contact &p_contact) const {
 	return p_contact.normal.dot(_get_global_A(p_contact) - _get_global_B(p_contact));
 }
@@ -25,6 +31,7 @@ real_t BodyPair2DSW::_get_depth(const Contact &p_contact) const {
 
 // Pixels: the way between points that are closer is rounding.
 static constexpr real_t MIN_DEPTH = 0.001;
+static constexpr real_t SEAM_CLEARANCE = 0.01;
 
 void BodyPair2DSW::_contact_added_callback(const Vector2 &p_point_A, const Vector2 &p_point_B, void *p_search) {
 	Search *search = static_cast<Search *>(p_search);
@@ -252,12 +259,7 @@ bool BodyPair2DSW::_find_contacts(real_t p_step) {
 	offset_B = B->get_transform().get_origin() - A->get_transform().get_origin();
 	_validate_contacts();
 
-	const Transform2D xform_A = A->get_transform().untranslated() * A->get_shape_transform(shape_A);
-	Transform2D xform_B = B->get_transform();
-	xform_B.set_origin(offset_B);
-	xform_B *= B->get_shape_transform(shape_B);
-	// Pixels.
-	constexpr real_t SEAM_CLEARANCE = 0.01;
+	const Transform2D xform_A = _get_xform_A(), xform_B = _get_xform_B();
 	Search search = { this, xform_A, xform_B, { *A, *B, SEAM_CLEARANCE } };
 	collided = CollisionSolver2DSW::solve(A->get_shape(shape_A), xform_A, Vector2(), B->get_shape(shape_B), xform_B, Vector2(),
 			_contact_added_callback, &search, &sep_axis);
@@ -333,8 +335,10 @@ bool BodyPair2DSW::setup(real_t p_step) {
 
 		if (!c.is_ahead && !B->is_dynamic()) {
 			A->ways_out.add(-n * depth);
+			is_arriving = A->ways_out.is_arriving();
 		} else if (!c.is_ahead && !A->is_dynamic()) {
 			B->ways_out.add(n * depth);
+			is_arriving = B->ways_out.is_arriving();
 		}
 
 		const auto get_mass = [&](real_t p_lever_A, real_t p_lever_B) {
@@ -365,9 +369,23 @@ bool BodyPair2DSW::setup(real_t p_step) {
 	return do_process;
 }
 
+void BodyPair2DSW::_leave_out_seams_of_arrival() {
+	is_arriving = false;
+	const int mover = A->is_dynamic() ? 0 : 1;
+	const auto project = [&](const Vector2 &p_axis, real_t *r_min, real_t *r_max) {
+		A->get_shape(shape_A)->project_onto_axis(p_axis, _get_xform_A(), r_min[mover], r_max[mover]);
+		B->get_shape(shape_B)->project_onto_axis(p_axis, _get_xform_B(), r_min[1 - mover], r_max[1 - mover]);
+	};
+	_bodies[mover]->ways_out.leave_out_seams_of_arrival(
+			contacts, contact_count, SEAM_CLEARANCE, project, [&](const Contact &c) { return mover == 0 ? -c.normal : c.normal; });
+}
+
 void BodyPair2DSW::solve(real_t) {
 	if (!collided) {
 		return;
+	}
+	if (unlikely(is_arriving)) {
+		_leave_out_seams_of_arrival();
 	}
 	Body2DSW &a = *_bodies[0], &b = *_bodies[1];
 	const real_t m_a = a.inv_mass, i_a = a.inv_inertia, m_b = b.inv_mass, i_b = b.inv_inertia;

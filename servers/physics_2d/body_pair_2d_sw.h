@@ -51,6 +51,8 @@ class BodyPair2DSW : public Constraint2DSW {
 	bool collided = false;
 	// The shapes met from the side that lets through, and go on doing so until they part.
 	bool oneway_disabled = false;
+	// Nothing bore the body that moves until this step.
+	bool is_arriving = false;
 	const int shape_A;
 	const int shape_B;
 	Body2DSW *const A;
@@ -62,6 +64,9 @@ class BodyPair2DSW : public Constraint2DSW {
 
 	Vector2 _get_global_A(const Contact &p_contact) const;
 	Vector2 _get_global_B(const Contact &p_contact) const;
+	// Of the shapes, relative to A's origin.
+	Transform2D _get_xform_A() const;
+	Transform2D _get_xform_B() const;
 	real_t _get_depth(const Contact &p_contact) const;
 
 	// The collision test of one step, between the shapes relative to A's origin.
@@ -83,6 +88,7 @@ class BodyPair2DSW : public Constraint2DSW {
 			const Transform2D &p_xform_B);
 	bool _is_let_through(const Transform2D &p_xform_A, const Transform2D &p_xform_B) const;
 	bool _find_contacts(real_t p_step);
+	void _leave_out_seams_of_arrival();
 
 public:
 	BodyPair2DSW(Body2DSW *p_A, int p_shape_A, Body2DSW *p_B, int p_shape_B);

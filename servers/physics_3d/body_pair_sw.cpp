@@ -288,8 +288,10 @@ bool BodyPairSW::setup(real_t p_step) {
 
 		if (!B->is_dynamic()) {
 			A->ways_out.add(-normal * depth);
+			is_arriving = A->ways_out.is_arriving();
 		} else if (!A->is_dynamic()) {
 			B->ways_out.add(normal * depth);
+			is_arriving = B->ways_out.is_arriving();
 		}
 
 		contact.active = true;
@@ -322,9 +324,27 @@ bool BodyPairSW::setup(real_t p_step) {
 	return true;
 }
 
+void BodyPairSW::_leave_out_seams_of_arrival() {
+	is_arriving = false;
+	const int mover = bodies[0]->is_dynamic() ? 0 : 1;
+	const auto project = [&](const Vector3 &p_axis, real_t *r_min, real_t *r_max) {
+		for (int i = 0; i < 2; ++i) {
+			const BodySW *body = bodies[i == 0 ? mover : 1 - mover];
+			const int shape = body == bodies[0] ? shape_A : shape_B;
+			const Transform xform(body->get_transform().basis, body == bodies[0] ? Vector3() : offset_B);
+			body->get_shape(shape)->project_range(p_axis, xform * body->get_shape_transform(shape), r_min[i], r_max[i]);
+		}
+	};
+	bodies[mover]->ways_out.leave_out_seams_of_arrival(contacts, contact_count, SEAM_CLEARANCE, project,
+			[&](const Contact &p_contact) { return store(mover == 0 ? -p_contact.normal : p_contact.normal); });
+}
+
 void BodyPairSW::solve(real_t p_step) {
 	if (!collided) {
 		return;
+	}
+	if (unlikely(is_arriving)) {
+		_leave_out_seams_of_arrival();
 	}
 	BodySW *A = bodies[0], *B = bodies[1];
 	const real_t inv_mass_A = A->inv_mass, inv_mass_B = B->inv_mass;

@@ -53,6 +53,8 @@ class BodyPairSW final : public ConstraintSW {
 	Contact contacts[MAX_CONTACTS];
 	int contact_count = 0;
 	bool collided = false;
+	// Nothing bore the body that moves until this step.
+	bool is_arriving = false;
 
 	// The narrow phase of one step, between the shapes relative to A's origin.
 	struct Search {
@@ -71,6 +73,7 @@ class BodyPairSW final : public ConstraintSW {
 	void _test_ccd(real_t p_step, BodySW *p_A, int p_shape_A, const Transform &p_xform_A, const BodySW *p_B, int p_shape_B,
 			const Transform &p_xform_B) const;
 	real_t _get_bias_factor() const;
+	void _leave_out_seams_of_arrival();
 	void _report_contact(const Contact &p_contact, const Vector3 &p_global_A, const Vector3 &p_global_B, real_t p_depth) const;
 
 public:

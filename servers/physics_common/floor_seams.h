@@ -4,6 +4,12 @@
 
 #include "core/base/typedefs.h"
 
+// Of two normals, about a degree apart at most.
+template <typename V>
+bool is_same_surface(const V &p_a, const V &p_b) {
+	return p_a.dot(p_b) > real_t(0.9998);
+}
+
 // The ways out of what a body overlaps most, of all that doesn't move: a floor, and a wall that it slides along.
 template <typename V>
 class WaysOut {
@@ -33,13 +39,33 @@ public:
 	}
 	// Of the whole last step, the longest first.
 	const V &get(int p_index) const { return last[p_index]; }
-};
+	// Whether nothing bore the body in the last step.
+	bool is_arriving() const { return last[0] == V(); }
 
-// Of two normals, about a degree apart at most.
-template <typename V>
-bool is_same_surface(const V &p_a, const V &p_b) {
-	return p_a.dot(p_b) > real_t(0.9998);
-}
+	// A body that falls on a floor is so deep in it at first that the shortest way out of the next piece may lead aside. Once all contacts
+	// of the step are known, takes those away that such a piece has. `project(axis, min, max)` tells the ranges of the body's shape and of
+	// the piece, `get_way(contact)` the direction of the way out.
+	template <typename Contact, typename Project, typename GetWay>
+	void leave_out_seams_of_arrival(Contact *r_contacts, int &r_count, real_t p_clearance, Project p_project, GetWay p_get_way) {
+		const real_t depth = current[0].length();
+		const V up = current[0] / depth;
+		real_t min[2], max[2];
+		p_project(up, min, max);
+		// What is in by more than a quarter needs everything that may still hold it.
+		if (max[1] > min[0] + depth + p_clearance || depth > (max[0] - min[0]) * real_t(0.25)) {
+			return;
+		}
+		for (int i = r_count; i-- > 0;) {
+			const V way = p_get_way(r_contacts[i]);
+			if (!is_same_surface(way, up)) {
+				r_contacts[i] = r_contacts[--r_count];
+				if (is_same_surface(way, current[1].normalized())) {
+					current[1] = V();
+				}
+			}
+		}
+	}
+};
 
 // Tells which contacts of two shapes wouldn't exist if the body stood exactly on the surface of what bears it. Lives for one search.
 template <typename V>

@@ -114,6 +114,25 @@ TEST_F(Physics2DConstraints, SeamsOfFloorsStopNothing) {
 	}
 }
 
+// At first they are deep in the floor.
+TEST_F(Physics2DConstraints, BodiesThatFallOnSeamsGoOn) {
+	server->area_set_param(space, P2D::AREA_PARAM_GRAVITY, 600);
+	server->area_set_param(space, P2D::AREA_PARAM_LINEAR_DAMP, 0);
+	const RID tile = add_box(Vector2(8, 8)), box = add_box(Vector2(6, 6)), circle = keep(server->circle_shape_create());
+	server->shape_set_data(circle, 6);
+	for (int i = 0; i < 20; ++i) {
+		add_body(P2D::BODY_MODE_STATIC, tile, Vector2(i * 16, 8));
+	}
+	for (int i = 0; i < 40; ++i) {
+		const RID body = add_body(P2D::BODY_MODE_RIGID, i % 2 ? box : circle, Vector2(40 + i, -8 - i * real_t(0.5)));
+		server->body_set_param(body, P2D::BODY_PARAM_FRICTION, 0);
+		server->body_set_state(body, P2D::BODY_STATE_LINEAR_VELOCITY, Vector2(120, 0));
+		step(60);
+		EXPECT_NEAR(get_position(body).x, 160 + i, 1) << i;
+		server->body_set_space(body, RID());
+	}
+}
+
 // At first its point and the floor's differ by rounding alone.
 TEST_F(Physics2DConstraints, BallsRollOnFromExactlyOnTheFloor) {
 	const RID tile = add_box(Vector2(25, 25));
