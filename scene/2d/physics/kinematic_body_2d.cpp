@@ -7,6 +7,11 @@ void KinematicBody2D::_notification(int p_what) {
 		has_stepped = false;
 		_take_places();
 		motion.reset();
+	} else if (p_what == NOTIFICATION_EXIT_TREE && sync_to_physics && has_stepped) {
+		// The server won't get there any more.
+		set_notify_local_transform(false);
+		set_transform(_get_own_transform());
+		set_notify_local_transform(true);
 	} else if (p_what == NOTIFICATION_LOCAL_TRANSFORM_CHANGED && sync_to_physics) {
 		_take_what_was_set();
 		_move_physics();
@@ -47,13 +52,17 @@ void KinematicBody2D::_take_what_was_set() {
 	}
 }
 
+Transform2D KinematicBody2D::_get_own_transform() const {
+	Transform2D transform(own_rotation, own_position);
+	transform[0] *= own_scale.x;
+	transform[1] *= own_scale.y;
+	return transform;
+}
+
 // The node goes there when the server has got there.
 void KinematicBody2D::_move_physics() {
-	Transform2D own_transform(own_rotation, own_position);
-	own_transform[0] *= own_scale.x;
-	own_transform[1] *= own_scale.y;
 	parent_transform = get_parent_transform();
-	server()->body_set_state(get_rid(), Physics2DServer::BODY_STATE_TRANSFORM, parent_transform * own_transform);
+	server()->body_set_state(get_rid(), Physics2DServer::BODY_STATE_TRANSFORM, parent_transform * _get_own_transform());
 	if (!has_stepped) {
 		// It may be there already.
 		physics_transform = server()->body_get_state(get_rid(), Physics2DServer::BODY_STATE_TRANSFORM);

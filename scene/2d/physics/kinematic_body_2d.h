@@ -36,6 +36,7 @@ class KinematicBody2D : public PhysicsBody2D {
 	void _direct_state_changed(Object *p_state);
 	void _take_places();
 	void _take_what_was_set();
+	Transform2D _get_own_transform() const;
 	void _move_physics();
 	void _follow_physics();
 

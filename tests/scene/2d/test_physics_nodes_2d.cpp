@@ -297,6 +297,12 @@ TEST_F(PhysicsNodes2D, SyncedPlatformsDoAllThatTheyAreToldInAFrame) {
 	EXPECT_LT(carried.get_origin().distance_to(Vector2(70, 80)), 0.01f);
 	EXPECT_NEAR(carried.get_rotation(), 0.6f, 0.001f);
 	EXPECT_NEAR(carried.get_scale().x, 61, 0.01f);
+
+	// A room that is left for a moment finds it where it was on its way to.
+	lift->set_position(Vector2(90, 80));
+	room->remove_child(lift);
+	EXPECT_EQ(lift->get_position(), Vector2(90, 80));
+	room->add_child(lift);
 }
 
 TEST_F(PhysicsNodes2D, RideOnWhatTheyStandOn) {
