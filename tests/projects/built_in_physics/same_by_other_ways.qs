@@ -1,0 +1,1 @@
+../same_by_other_ways.qs
