@@ -9,6 +9,13 @@ static constexpr int MAX_EXCLUDED_PAIRS = 32;
 
 namespace {
 
+// Where the tests of a body count from. Far out in a wide level the world's coordinates are too coarse to tell what touches from what
+// has a gap. In steps, so that nothing is rounded when it is taken off.
+Vector2 _get_origin_near(const Transform2D &p_at) {
+	constexpr real_t STEP = 4096;
+	return (p_at[2] / STEP).round() * STEP;
+}
+
 // A shape that lets the moving one through, because it blocks the other way only.
 struct ExcludedShapePair {
 	const Shape2DSW *local_shape;
@@ -16,16 +23,20 @@ struct ExcludedShapePair {
 	int against_shape_index;
 };
 
-// One shape that may stop the moving body.
+// One shape that may stop the moving body, seen from the origin of the test.
 struct Obstacle {
 	const Body2DSW *body;
 	int shape_index;
 	const Shape2DSW *shape;
+	Transform2D body_xform;
 	Transform2D xform;
 
-	Obstacle(const Space2DSW *p_space, int p_candidate) :
+	Obstacle(const Space2DSW *p_space, int p_candidate, const Vector2 &p_origin) :
 			body(static_cast<const Body2DSW *>(p_space->query_results[p_candidate])), shape_index(p_space->query_subindices[p_candidate]),
-			shape(body->get_shape(shape_index)), xform(body->get_transform() * body->get_shape_transform(shape_index)) {}
+			shape(body->get_shape(shape_index)), body_xform(body->get_transform()) {
+		body_xform[2] -= p_origin;
+		xform = body_xform * body->get_shape_transform(shape_index);
+	}
 
 	bool is_one_way() const { return body->is_shape_set_as_one_way_collision(shape_index); }
 	Vector2 get_one_way_dir() const { return xform[1].normalized(); }
@@ -38,14 +49,14 @@ struct Obstacle {
 		}
 		return depth;
 	}
-	Vector2 get_velocity_at(const Vector2 &p_point) const { return body->get_velocity_at(p_point - body->get_transform().get_origin()); }
+	Vector2 get_velocity_at(const Vector2 &p_point) const { return body->get_velocity_at(p_point - body_xform[2]); }
 };
 
 template <typename F>
-void _for_each_obstacle(Space2DSW *p_space, int p_amount, bool p_infinite_inertia, F p_function) {
+void _for_each_obstacle(Space2DSW *p_space, int p_amount, const Vector2 &p_origin, bool p_infinite_inertia, F p_function) {
 	for (int i = 0; i < p_amount; ++i) {
 		if (!p_infinite_inertia || !static_cast<const Body2DSW *>(p_space->query_results[i])->is_dynamic()) {
-			p_function(Obstacle(p_space, i));
+			p_function(Obstacle(p_space, i, p_origin));
 		}
 	}
 }
@@ -78,13 +89,15 @@ class BodyMotionTest {
 	Space2DSW *const space;
 	Body2DSW *const body;
 	const Transform2D from;
+	const Vector2 origin;
 	const Vector2 motion;
 	const bool infinite_inertia;
 	const real_t margin;
 	const bool exclude_raycast_shapes;
 
-	// Where the body is, before the motion, once it is out of what it overlapped; and the rectangle around it there.
+	// Where the body is, before the motion, once it is out of what it overlapped: seen from the origin of the test.
 	Transform2D body_transform;
+	// Around it there, in the world.
 	Rect2 body_rect;
 	bool is_pushed_out = false;
 	// Fractions of the motion: the last one where nothing is in the way, and the first one where something is.
@@ -118,7 +131,7 @@ class BodyMotionTest {
 		const int amount = space->cull_body_candidates(body, body_rect);
 		_for_each_shape(body, _get_filter(), [&](int p_index, const Shape2DSW *p_shape) {
 			const Transform2D shape_xform = body_transform * body->get_shape_transform(p_index);
-			_for_each_obstacle(space, amount, infinite_inertia, [&](const Obstacle &p_obstacle) {
+			_for_each_obstacle(space, amount, origin, infinite_inertia, [&](const Obstacle &p_obstacle) {
 				r_buffer.one_way_dir = p_obstacle.is_one_way() ? p_obstacle.get_one_way_dir() : Vector2();
 				r_buffer.one_way_depth = p_obstacle.is_one_way() ? p_obstacle.get_one_way_depth(margin) : 0;
 				r_buffer.rejected_by_direction = 0;
@@ -178,8 +191,10 @@ public:
 	BodyMotionTest(Space2DSW *p_space, Body2DSW *p_body, const Transform2D &p_from, const Vector2 &p_motion, bool p_infinite_inertia,
 			real_t p_margin, bool p_exclude_raycast_shapes) :
 			space(p_space),
-			body(p_body), from(p_from), motion(p_motion), infinite_inertia(p_infinite_inertia), margin(p_margin),
-			exclude_raycast_shapes(p_exclude_raycast_shapes), body_transform(p_from) {}
+			body(p_body), from(p_from), origin(_get_origin_near(p_from)), motion(p_motion), infinite_inertia(p_infinite_inertia),
+			margin(p_margin), exclude_raycast_shapes(p_exclude_raycast_shapes), body_transform(p_from) {
+		body_transform[2] -= origin;
+	}
 
 	// False when the body has no shapes to test. Comes first.
 	bool find_body_rect() { return _get_rect_at(body, from, margin, _get_filter(), body_rect); }
@@ -217,7 +232,7 @@ public:
 		const int amount = space->cull_body_candidates(body, body_rect.merge(Rect2(body_rect.position + motion, body_rect.size)));
 		_for_each_shape(body, _get_filter(), [&](int p_index, const Shape2DSW *p_shape) {
 			const Transform2D shape_xform = body_transform * body->get_shape_transform(p_index);
-			_for_each_obstacle(space, amount, infinite_inertia, [&](const Obstacle &p_obstacle) {
+			_for_each_obstacle(space, amount, origin, infinite_inertia, [&](const Obstacle &p_obstacle) {
 				if (is_stuck || _is_excluded(p_shape, p_obstacle)) {
 					return;
 				}
@@ -247,7 +262,7 @@ public:
 				return;
 			}
 			const Transform2D shape_xform = rest_transform * body->get_shape_transform(p_index);
-			_for_each_obstacle(space, amount, infinite_inertia, [&](const Obstacle &p_obstacle) {
+			_for_each_obstacle(space, amount, origin, infinite_inertia, [&](const Obstacle &p_obstacle) {
 				if (_is_excluded(p_shape, p_obstacle)) {
 					return;
 				}
@@ -265,7 +280,7 @@ public:
 	bool is_collided() const { return rest.best_depth != 0; }
 
 	void write_result(Physics2DServer::MotionResult &r_result) const {
-		const Vector2 recovery = body_transform[2] - from[2];
+		const Vector2 recovery = body_transform[2] - (from[2] - origin);
 		if (!is_collided()) {
 			r_result.collider_id = 0;
 			r_result.collider_shape = 0;
@@ -276,14 +291,14 @@ public:
 		const Body2DSW *collider = static_cast<const Body2DSW *>(rest.best_object);
 		r_result.motion = motion * safe + recovery;
 		r_result.remainder = motion - motion * safe;
-		r_result.collision_point = rest.best_point;
+		r_result.collision_point = rest.best_point + origin;
 		r_result.collision_normal = rest.best_normal;
 		r_result.collision_local_shape = rest.best_local_shape;
 		r_result.collider = collider->get_self();
 		r_result.collider_id = collider->get_instance_id();
 		r_result.collider_shape = rest.best_shape;
 		r_result.collider_metadata = collider->get_shape_metadata(rest.best_shape);
-		r_result.collider_velocity = collider->get_velocity_at(rest.best_point - collider->get_transform().get_origin());
+		r_result.collider_velocity = collider->get_velocity_at(rest.best_point - (collider->get_transform()[2] - origin));
 	}
 };
 
@@ -333,13 +348,16 @@ int Space2DSW::test_body_ray_separation(Body2DSW *p_body, const Transform2D &p_t
 		return &r_results[result_count++];
 	};
 
+	const Vector2 origin = _get_origin_near(p_transform);
 	Transform2D body_transform = p_transform;
+	body_transform[2] -= origin;
+	const Vector2 start = body_transform[2];
 	for (int pass = 0; pass < MAX_PASSES; ++pass) {
 		Vector2 recover_motion;
 		const int amount = cull_body_candidates(p_body, body_rect);
 		_for_each_shape(p_body, is_ray, [&](int p_index, const Shape2DSW *p_shape) {
 			const Transform2D shape_xform = body_transform * p_body->get_shape_transform(p_index);
-			_for_each_obstacle(this, amount, p_infinite_inertia, [&](const Obstacle &p_obstacle) {
+			_for_each_obstacle(this, amount, origin, p_infinite_inertia, [&](const Obstacle &p_obstacle) {
 				Vector2 pairs[MAX_CONTACTS * 2];
 				ShapeContactBuffer buffer;
 				buffer.capacity = MAX_CONTACTS;
@@ -358,7 +376,7 @@ int Space2DSW::test_body_ray_separation(Body2DSW *p_body, const Transform2D &p_t
 					const real_t depth = a.distance_to(b);
 					if (depth > result->collision_depth) {
 						result->collision_depth = depth;
-						result->collision_point = b;
+						result->collision_point = b + origin;
 						result->collision_normal = (b - a).normalized();
 						result->collider_shape = p_obstacle.shape_index;
 						result->collider = p_obstacle.body->get_self();
@@ -383,6 +401,6 @@ int Space2DSW::test_body_ray_separation(Body2DSW *p_body, const Transform2D &p_t
 			++i;
 		}
 	}
-	r_recover_motion = body_transform[2] - p_transform[2];
+	r_recover_motion = body_transform[2] - start;
 	return result_count;
 }

@@ -388,6 +388,27 @@ TEST_F(PhysicsNodes2D, StandOnTheFloorInSlowMotion) {
 	EXPECT_EQ(steps_on_floor, 60);
 }
 
+TEST_F(PhysicsNodes2D, WalkFarFromTheOriginAsBesideIt) {
+	for (const Vector2 &origin : { Vector2(), Vector2(100000, 0), Vector2(-100000, 100000) }) {
+		StaticBody2D *slope = add<StaticBody2D>("Slope", origin);
+		slope->set_rotation(0.2f);
+		const Ref<RectangleShape2D> shape = memnew(RectangleShape2D);
+		shape->set_extents(Vector2(200, 10));
+		Object::cast_to<CollisionShape2D>(slope->get_child(0))->set_shape(shape);
+		KinematicBody2D *walker = add<KinematicBody2D>("Walker", origin + Vector2(-50, -35));
+		Vector2 velocity;
+		int steps_on_floor = 0;
+		for (int i = 0; i < 120; ++i) {
+			step();
+			velocity = walker->move_and_slide(Vector2(60, velocity.y + 10), Vector2(0, -1));
+			steps_on_floor += i >= 60 && walker->is_on_floor();
+		}
+		EXPECT_EQ(steps_on_floor, 60) << origin.x;
+		memdelete(walker);
+		memdelete(slope);
+	}
+}
+
 TEST_F(PhysicsNodes2D, HoldBodiesTogether) {
 	StaticBody2D *hook = add<StaticBody2D>("Hook", Vector2());
 	RigidBody2D *weight = add<RigidBody2D>("Weight", Vector2(0, 50));
