@@ -213,6 +213,7 @@ func _init():
 		mover.advance(0.01)
 		level.free()
 
+	# A player whose own speed is 0 goes on holding the other one where its key has put it: games freeze and scrub cutscenes so.
 	print("time stands still, then only the player")
 	level = start_level()
 	other = AnimationPlayer.new()

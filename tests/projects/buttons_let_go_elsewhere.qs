@@ -61,6 +61,7 @@ func test_in(place, parent):
 		mouse(true, on_jump)
 		mouse(false, on_jump)
 		print("  after a release that a script kept: ", take_heard())
+	# While a button is held, it gets these as well. Games are made for that.
 	mouse(true, on_run)
 	mouse(true, on_jump, BUTTON_LEFT, -1)
 	mouse(true, on_jump, BUTTON_RIGHT)
@@ -68,6 +69,7 @@ func test_in(place, parent):
 	mouse(false, on_run)
 	print("  others press beside: ", take_heard())
 
+	# Many games stop for some frames at each hit: what is held all that time must still count as a click.
 	for what in ["a pause", "a cutscene", "a short pause"]:
 		mouse(true, on_run)
 		paused = what != "a cutscene"

@@ -46,7 +46,7 @@ func _init():
 
 	seen.clear()
 	paused = true
-	# Scripts hear of the tree's pause only.
+	# Scripts hear of the tree's pause only, as those of finished games expect.
 	child.pause_mode = Node.PAUSE_MODE_PROCESS
 	yield(self, "idle_frame")
 	print(seen)

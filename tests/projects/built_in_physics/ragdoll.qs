@@ -58,6 +58,7 @@ func _init():
 	wearer.add_collision_exception_with(pieces[0])
 	yield(wait(2), "completed")
 	tell_targets("targets where they came", wearer)
+	# Bones of who walks are passed through and can't be hit until he falls. Games count on it, and have other shapes for that.
 	wearer.translation.x = 1
 	yield(wait(2), "completed")
 	tell_targets("once they are elsewhere", wearer)

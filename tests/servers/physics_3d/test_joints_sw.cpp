@@ -180,7 +180,8 @@ TEST_F(JointTest, sliders_slide_within_their_limits) {
 	}
 }
 
-// Whatever leaves a limit faster than the joint would push it is braked.
+// Whatever leaves a limit faster than the joint would push it is braked. Games have tuned their doors and lifts to how far that lets them
+// bounce.
 TEST_F(JointTest, sliders_brake_what_comes_back) {
 	server->area_set_param(space, PS::AREA_PARAM_GRAVITY, 0);
 	const RID cart = make_body(Vector3(1.5, 0, 0));
