@@ -107,9 +107,9 @@ void ENetDTLSClient::close() {
 
 // DTLS, server.
 
-// How long a client may be known to the socket alone. Those who leave say goodbye to the host first and then to the socket, which would
-// take the latter for somebody new if it forgot them at once.
-constexpr uint64_t LONGEST_STRANGER_MSEC = 10000;
+// How long a client may be known to the socket alone. On bad lines the library tries to connect for the last time after 16 seconds. Those
+// who leave say goodbye to the host first and then to the socket, which would take the latter for somebody new if it forgot them at once.
+constexpr uint64_t LONGEST_STRANGER_MSEC = 20000;
 
 ENetDTLSServer::ENetDTLSServer(ENetUDP *p_base, const Ref<CryptoKey> &p_key, const Ref<X509Certificate> &p_cert) :
 		server(DTLSServer::create()), udp_server(memnew(UDPServer)) {
