@@ -6,13 +6,13 @@
 // Cells are numbered; a key holds the low bits of the three numbers.
 static constexpr int BITS_X = 21, BITS_Y = 22, BITS_Z = 21;
 
-// In units. Most corners are meant to lie on the border of two cells: by rounding they lie before it or behind it.
-static constexpr float ROUNDING = 0.00009f;
+// In units. Most corners are meant to lie on the border of two cells: by rounding they lie before it or behind it. Far out, by more.
+static float _get_rounding(float p_coordinate) { return MAX(0.00009f, std::abs(p_coordinate) * 0x1p-22f); }
 
 uint64_t Navigation::_get_cell_key(const Vector3 &p_point) {
 	const auto get_cell = [](float p_coordinate, int p_bits) {
 		constexpr float LIMIT = 2147483520.0f; // the greatest that an int holds
-		const float cell = std::floor((p_coordinate + ROUNDING) / CELL_SIZE);
+		const float cell = std::floor((p_coordinate + _get_rounding(p_coordinate)) / CELL_SIZE);
 		return std::isnan(cell) ? 0 : uint64_t(int64_t(CLAMP(cell, -LIMIT, LIMIT))) & ((uint64_t(1) << p_bits) - 1);
 	};
 	return get_cell(p_point.x, BITS_X) | get_cell(p_point.y, BITS_Y) << BITS_X | get_cell(p_point.z, BITS_Z) << (BITS_X + BITS_Y);

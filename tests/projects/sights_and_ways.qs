@@ -200,11 +200,12 @@ func _init():
 	ground.navmesh_remove(ids[1])
 	print("  ", flat(ground.get_simple_path(Vector3(0.5, 0, 1.5), Vector3(2.5, 0, 3.5))))
 	print(" through forty rooms")
-	var rooms = Navigation.new()
-	for i in 40:
-		rooms.navmesh_add(make_square(), Transform(Basis().scaled(Vector3(0.35, 1, 0.35)), Vector3(0.7 * i, 0, 0)))
-	print("  ", rooms.get_simple_path(Vector3(0.1, 0, 0.1), Vector3(27.9, 0, 0.1)).size())
-	rooms.free()
+	for x in [0, 5000]:
+		var rooms = Navigation.new()
+		for i in 40:
+			rooms.navmesh_add(make_square(), Transform(Basis().scaled(Vector3(0.65, 1, 0.65)), Vector3(x + 1.3 * i, 0, 0)))
+		print("  ", rooms.get_simple_path(Vector3(x + 0.1, 0, 0.1), Vector3(x + 51.9, 0, 0.1)).size())
+		rooms.free()
 	path.free()
 	print("  ", ground.get_closest_point_owner(start))
 	ground.navmesh_remove(7)
