@@ -26,6 +26,7 @@ void OverlapMonitor::_report(
 bool OverlapMonitor::_tell_begin(TouchRecords &p_records, const Habits &p_habits, ObjectID p_id, const TouchRecords::ShapePair &p_pair) {
 	TouchRecords::Records::Element *E = p_records.records.find(p_id);
 	if (!E) {
+		p_records.forget_freed();
 		E = p_records.add(p_id);
 		if (E->value().in_tree && !p_records.tell_entered(p_id)) {
 			return false;

@@ -40,6 +40,23 @@ TouchRecords::Records::Element *TouchRecords::add(ObjectID p_id) {
 	return E;
 }
 
+void TouchRecords::forget_freed() {
+	if (records.size() < _search_size) {
+		return;
+	}
+	// Other engines tell it in the next step, and what the area's signals say then stands in the record.
+	constexpr uint64_t FRAMES_TO_WAIT = 600;
+	for (Records::Element *E = records.front(); E;) {
+		Records::Element *next = E->next();
+		const Record &record = E->value();
+		if (record.told_count > 0 && get_frame() - record.told_in_frame > FRAMES_TO_WAIT && !ObjectDB::get_instance(E->key())) {
+			records.erase(E);
+		}
+		E = next;
+	}
+	_search_size = MAX(64, records.size() * 2);
+}
+
 void TouchRecords::unwatch(ObjectID p_id) {
 	if (Node *node = find_node(p_id)) {
 		node->disconnect(names().tree_entered, _node, names().*words.enter_tree);

@@ -65,6 +65,9 @@ public:
 
 	// Listens to its tree signals when it is a node. Tells nothing yet.
 	Records::Element *add(ObjectID p_id);
+	// Lets go of nodes that were freed long ago: the default 3D engine never tells that they have gone. Costs next to nothing while there are
+	// few of them.
+	void forget_freed();
 	void unwatch(ObjectID p_id);
 
 	bool tell(Name p_signal, Object *p_other);
@@ -93,4 +96,6 @@ private:
 	Object *const _node;
 	const Words &words;
 	bool _has_unsettled = false;
+	// How many records there must be before the next search for those of freed nodes.
+	int _search_size = 64;
 };

@@ -1,6 +1,8 @@
 # Scenes that run for long: nodes go, come back and take the place of others, and what works on them goes on.
 extends SceneTree
 
+var coins = 0
+
 func wait(frames):
 	for i in range(frames):
 		yield(self, "idle_frame")
@@ -15,6 +17,10 @@ func hold(path, place):
 	animation.track_set_path(animation.add_track(Animation.TYPE_VALUE), path + ":position")
 	animation.track_insert_key(0, 0, place)
 	return animation
+
+func take(coin):
+	coins += 1
+	coin.queue_free()
 
 func _init():
 	var long_timer = create_timer(86400)
@@ -102,6 +108,17 @@ func _init():
 			yield(wait(1), "completed")
 		print("second shot: ", get_frame() - begin)
 		node.free()
+
+	var purse = add(Area.new())
+	add(CollisionShape.new(), purse).shape = SphereShape.new()
+	purse.connect("area_entered", self, "take")
+	var memory = Performance.get_monitor(Performance.MEMORY_STATIC)
+	for i in range(2000):
+		add(CollisionShape.new(), add(Area.new())).shape = purse.get_child(0).shape
+		yield(self, "physics_frame")
+	yield(wait(5), "completed")
+	print("coins: ", coins, ", kept in mind: ", Performance.get_monitor(Performance.MEMORY_STATIC) - memory > 120000)
+	purse.free()
 
 	# Where up is the normal, rounding must not make a wall of the floor.
 	var slopes = add(Node2D.new())
