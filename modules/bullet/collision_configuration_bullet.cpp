@@ -6,6 +6,7 @@
 #include "modules/bullet/space_bullet.h"
 
 #include <BulletCollision/CollisionDispatch/btCollisionWorld.h>
+#include <BulletCollision/CollisionShapes/btCompoundShape.h>
 #include <BulletSoftBody/btSoftBody.h>
 
 // A ray that just touches stands, and isn't pushed. Bodies that scripts move ask for the exact depth: they would sink in and stand by
@@ -124,6 +125,30 @@ static RigidBodyBullet *_get_borne_body(const btPersistentManifold *p_manifold) 
 	return is_borne ? static_cast<RigidBodyBullet *>(get_collision_object(a)) : nullptr;
 }
 
+// A body that falls on a floor is so deep in it at first that the shortest way out of the next piece may lead aside.
+static bool _is_seam_of_arrival(const RigidBodyBullet *p_body, const btPersistentManifold *p_manifold, const btManifoldPoint &p_point) {
+	const bool is_first = p_manifold->getBody0() == p_body->get_bt_collision_object();
+	const btVector3 &up = p_body->get_support_normal();
+	if (up.dot(is_first ? p_point.m_normalWorldOnB : -p_point.m_normalWorldOnB) > RigidBodyBullet::SAME_SURFACE_MIN_DOT) {
+		return false;
+	}
+	const btCollisionObject *piece = is_first ? p_manifold->getBody1() : p_manifold->getBody0();
+	const btCollisionShape *shape = piece->getCollisionShape();
+	btTransform transform = piece->getWorldTransform();
+	if (shape->isCompound()) {
+		const btCompoundShape *compound = static_cast<const btCompoundShape *>(shape);
+		const int part = is_first ? p_point.m_partId1 : p_point.m_partId0, index = is_first ? p_point.m_index1 : p_point.m_index0;
+		// A triangle tells its own number in place of its shape's.
+		if (part != -1 || index < 0 || index >= compound->getNumChildShapes()) {
+			return false;
+		}
+		shape = compound->getChildShape(index);
+		transform *= compound->getChildTransform(index);
+	}
+	return shape->isConvex() &&
+			p_body->is_on_floor(transform * static_cast<const btConvexShape *>(shape)->localGetSupportingVertex(up * transform.getBasis()));
+}
+
 void TarvoCollisionDispatcher::dispatchAllCollisionPairs(
 		btOverlappingPairCache *pairCache, const btDispatcherInfo &dispatchInfo, btDispatcher *dispatcher) {
 	btCollisionDispatcher::dispatchAllCollisionPairs(pairCache, dispatchInfo, dispatcher);
@@ -139,15 +164,19 @@ void TarvoCollisionDispatcher::dispatchAllCollisionPairs(
 				has_seams = true;
 			} else {
 				const bool is_first = manifold->getBody0() == body->get_bt_collision_object();
-				body->note_contact_before_step(is_first ? point.m_normalWorldOnB : -point.m_normalWorldOnB, point.getDistance());
+				body->note_contact_before_step(is_first ? point.getPositionWorldOnB() : point.getPositionWorldOnA(),
+						is_first ? point.m_normalWorldOnB : -point.m_normalWorldOnB, point.getDistance());
+				has_seams |= body->is_arriving();
 			}
 		}
 	}
 	for (int i = 0; has_seams && i < count; ++i) {
 		btPersistentManifold *manifold = getManifoldByIndexInternal(i);
 		const RigidBodyBullet *body = manifold->getNumContacts() > 0 ? _get_borne_body(manifold) : nullptr;
-		for (int j = manifold->getNumContacts(); body && body->is_still_borne() && j-- > 0;) {
-			if (manifold->getContactPoint(j).m_contactPointFlags & CONTACT_FLAG_SEAM) {
+		for (int j = manifold->getNumContacts(); body && j-- > 0;) {
+			const btManifoldPoint &point = manifold->getContactPoint(j);
+			if (body->is_arriving() ? _is_seam_of_arrival(body, manifold, point)
+									: body->is_still_borne() && (point.m_contactPointFlags & CONTACT_FLAG_SEAM)) {
 				manifold->removeContactPoint(j);
 			}
 		}

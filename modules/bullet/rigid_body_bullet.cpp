@@ -542,12 +542,24 @@ void RigidBodyBullet::begin_step_checks() {
 	collision_count = 0;
 	support_normal.setZero();
 	support_impulse = 0;
+	arrival_distance = BT_LARGE_FLOAT;
 	is_borne = false;
 }
 
-void RigidBodyBullet::note_contact_before_step(const btVector3 &p_normal, btScalar p_distance) {
+void RigidBodyBullet::note_contact_before_step(const btVector3 &p_point, const btVector3 &p_normal, btScalar p_distance) {
 	constexpr btScalar MAX_DISTANCE = 0.002f, MIN_DOT = 0.9f;
+	if (support_impulse == 0 && p_distance < arrival_distance) {
+		arrival_distance = p_distance;
+		support_normal = p_normal;
+		support_point = p_point;
+	}
 	is_borne |= p_distance < MAX_DISTANCE && p_normal.dot(support_normal) > MIN_DOT;
+}
+
+bool RigidBodyBullet::is_on_floor(const btVector3 &p_point) const {
+	constexpr btScalar MAX_HEIGHT = 0.002f, MAX_SLOPE = 0.02f;
+	const btVector3 way = p_point - support_point;
+	return way.dot(support_normal) < MAX_HEIGHT + MAX_SLOPE * way.length();
 }
 
 void RigidBodyBullet::note_support(const btVector3 &p_point, const btVector3 &p_normal, btScalar p_impulse) {

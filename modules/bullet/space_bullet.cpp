@@ -29,19 +29,9 @@ static btScalar _combine_restitution(const btCollisionObject *p_a, const btColli
 	return btClamped(p_a->getRestitution() + p_b->getRestitution(), btScalar(0), btScalar(1));
 }
 
-// Whether a point rises so little over the surface that bears a body that it is no obstacle. A body rocks a little, and the surface with
-// it.
-static bool _is_on_floor(const RigidBodyBullet *p_body, const btVector3 &p_point) {
-	constexpr btScalar MAX_HEIGHT = 0.002f, MAX_SLOPE = 0.02f;
-	const btVector3 way = p_point - p_body->get_support_point();
-	return way.dot(p_body->get_support_normal()) < MAX_HEIGHT + MAX_SLOPE * way.length();
-}
-
 // Whether a body may be about to stumble over the side of the next piece of its floor. The normal leads from the point on that to the body.
 static bool _is_seam(const btCollisionObjectWrapper *p_body, const btCollisionObjectWrapper *p_piece, const btVector3 &p_point,
 		const btVector3 &p_normal, btScalar p_distance) {
-	// Contacts with a greater cosine between them are on the same surface.
-	constexpr btScalar SAME_SURFACE_MIN_DOT = 0.9998f;
 	// As far as bodies sink into their floor. What they meet at less than 60 degrees may bear another part of them: it is let in no deeper
 	// than nobody sees.
 	constexpr btScalar MAX_DEPTH = 0.02f, MAX_SLOPE_DEPTH = 0.005f;
@@ -53,13 +43,13 @@ static bool _is_seam(const btCollisionObjectWrapper *p_body, const btCollisionOb
 	const RigidBodyBullet *body = static_cast<const RigidBodyBullet *>(get_collision_object(object));
 	const btVector3 &up = body->get_support_normal();
 	const btScalar dot = up.dot(p_normal);
-	if (up.isZero() || dot > SAME_SURFACE_MIN_DOT || p_distance < (dot > btScalar(0.5) ? -MAX_SLOPE_DEPTH : -MAX_DEPTH) ||
-			!_is_on_floor(body, p_point)) {
+	if (up.isZero() || dot > RigidBodyBullet::SAME_SURFACE_MIN_DOT || p_distance < (dot > btScalar(0.5) ? -MAX_SLOPE_DEPTH : -MAX_DEPTH) ||
+			!body->is_on_floor(p_point)) {
 		return false;
 	}
 	const btTransform &transform = p_piece->getWorldTransform();
 	const btConvexShape *shape = static_cast<const btConvexShape *>(p_piece->getCollisionShape());
-	return _is_on_floor(body, transform * shape->localGetSupportingVertex(up * transform.getBasis()));
+	return body->is_on_floor(transform * shape->localGetSupportingVertex(up * transform.getBasis()));
 }
 
 // Bodies would stumble over the edges between triangles, and between the pieces of a floor.

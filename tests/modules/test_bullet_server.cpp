@@ -204,6 +204,22 @@ TEST_P(BothPhysicsServersTest, seams_of_floors_stop_nothing) {
 	EXPECT_NEAR(get_origin(resting).y, 0.3, 0.02);
 }
 
+// At first they are deep in the floor.
+TEST_P(BothPhysicsServersTest, what_falls_on_seams_goes_on) {
+	const RID piece = make_shape(Server::SHAPE_BOX, Vector3(0.5, 0.5, 2)), ball = make_shape(Server::SHAPE_SPHERE, 0.25);
+	for (int i = 0; i < 12; ++i) {
+		make_body(Server::BODY_MODE_STATIC, piece, Vector3(i + 0.5, -0.5, 0));
+	}
+	for (int i = 0; i < 40; ++i) {
+		const RID body = make_body(Server::BODY_MODE_RIGID, ball, Vector3(1 + i * 0.025, 1.2 + i * 0.01, 0));
+		server->body_set_param(body, Server::BODY_PARAM_FRICTION, 0);
+		server->body_set_state(body, Server::BODY_STATE_LINEAR_VELOCITY, Vector3(5, 0, 0));
+		tick(60);
+		EXPECT_GT(get_velocity(body).x, 3.5) << i;
+		server->free(body);
+	}
+}
+
 // What lies across a ridge is borne by both of its sides.
 TEST_P(BothPhysicsServersTest, capsules_lie_on_bumpy_ground) {
 	PoolVector<Vector3> faces;

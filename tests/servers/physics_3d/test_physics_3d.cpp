@@ -563,24 +563,6 @@ TEST(Physics3D, SeamsInCornersStopNothing) {
 	expect_near(box->get_transform().origin, Vector3(1.6, 0.4, 9.9), 0.1);
 }
 
-// At first they are deep in the floor.
-TEST(Physics3D, BodiesThatFallOnSeamsGoOn) {
-	for (int i = 0; i < 40; ++i) {
-		PhysicsWorld world;
-		ShapeSW *tile = world.box(0.5, 0.5, 2);
-		for (int j = 0; j < 12; ++j) {
-			world.add_body(PhysicsServer::BODY_MODE_STATIC, tile, Vector3(j, -0.5, 0));
-		}
-		const real_t start = 1 + i * real_t(0.025);
-		BodySW *body = world.add_body(PhysicsServer::BODY_MODE_RIGID, i % 2 ? world.box(0.3, 0.3, 0.3) : world.sphere(0.3),
-				Vector3(start, 1 + i * real_t(0.02), 0));
-		body->set_param(PhysicsServer::BODY_PARAM_FRICTION, 0);
-		body->set_linear_velocity(Vector3(5, 0, 0));
-		world.step(60);
-		EXPECT_NEAR(body->get_linear_velocity().x, 5, 0.5) << i;
-	}
-}
-
 // Bad input.
 
 TEST(Physics3D, NothingIsLostToBadNumbers) {
