@@ -3,10 +3,12 @@
 #include "core/containers/local_vector.h"
 
 real_t polygon_signed_area(const Vector<Vector2> &p_contour) {
-	real_t sum = 0;
+	// Far from the origin, the terms are far greater than the area.
+	double sum = 0;
 	const int count = p_contour.size();
 	for (int i = 0; i < count; ++i) {
-		sum += p_contour[i == 0 ? count - 1 : i - 1].cross(p_contour[i]);
+		const Vector2 &from = p_contour[i == 0 ? count - 1 : i - 1], &to = p_contour[i];
+		sum += double(from.x) * to.y - double(from.y) * to.x;
 	}
 	return sum * 0.5;
 }
