@@ -9,10 +9,11 @@ using Point = TriangulatorPoint;
 using Polygons = std::vector<TriangulatorPoly>;
 
 TriangulatorPoly::Orientation TriangulatorPoly::get_orientation() const {
-	float area = 0;
+	// Far from the origin, the terms are far greater than the area.
+	double area = 0;
 	for (size_t i = 0; i < points.size(); ++i) {
 		const Point &from = points[i], &to = points[(i + 1) % points.size()];
-		area += from.x * to.y - from.y * to.x;
+		area += double(from.x) * to.y - double(from.y) * to.x;
 	}
 	return area > 0 ? ORIENTATION_CCW : (area < 0 ? ORIENTATION_CW : ORIENTATION_NONE);
 }

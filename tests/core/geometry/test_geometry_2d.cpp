@@ -68,6 +68,7 @@ TEST(Polygons, DecomposeIntoConvexPieces) {
 	Polygon reversed = l_shape;
 	reversed.invert();
 	EXPECT_FLOAT_EQ(total_area(Geometry::decompose_polygon_in_convex(reversed)), 3);
+	EXPECT_FLOAT_EQ(total_area(Geometry::decompose_polygon_in_convex(box(-99990, 99993, 10))), 100);
 	EXPECT_EQ(plain(Geometry::decompose_polygon_in_convex({ { 0, 0 }, { 0, 1 }, { 1, 1 }, { 1, 0 } })), "[(1, 0), (1, 1), (0, 1), (0, 0)]");
 
 	Reports reports;
