@@ -9,8 +9,27 @@ int PacketPeerMbedDTLS::_bio_send(void *p_peer, const unsigned char *p_data, siz
 	return int(p_length);
 }
 
+// Clients who wait for long say hello again, which may arrive after all the rest. The library would take that for a client that begins
+// anew, and forget the connection.
+bool PacketPeerMbedDTLS::_is_late_hello(const uint8_t *p_datagram, int p_size) {
+	// Of the record that the datagram begins with, and of the message in it.
+	constexpr int EPOCH_OFFSET = 3;
+	constexpr int MESSAGE_OFFSET = 13;
+	constexpr int RANDOM_OFFSET = 27;
+	if (p_size < RANDOM_OFFSET + HELLO_RANDOM_SIZE || p_datagram[0] != MBEDTLS_SSL_MSG_HANDSHAKE || p_datagram[EPOCH_OFFSET] != 0 ||
+			p_datagram[EPOCH_OFFSET + 1] != 0 || p_datagram[MESSAGE_OFFSET] != MBEDTLS_SSL_HS_CLIENT_HELLO) {
+		return false;
+	}
+	if (status == STATUS_CONNECTED) {
+		return memcmp(p_datagram + RANDOM_OFFSET, hello_random, HELLO_RANDOM_SIZE) == 0;
+	}
+	memcpy(hello_random, p_datagram + RANDOM_OFFSET, HELLO_RANDOM_SIZE);
+	return false;
+}
+
 int PacketPeerMbedDTLS::_bio_recv(void *p_peer, unsigned char *r_buffer, size_t p_length) {
-	PacketPeerUDP *udp = static_cast<PacketPeerMbedDTLS *>(p_peer)->base.ptr();
+	PacketPeerMbedDTLS *peer = static_cast<PacketPeerMbedDTLS *>(p_peer);
+	PacketPeerUDP *udp = peer->base.ptr();
 	int count;
 	while ((count = udp->get_available_packet_count()) > 0) {
 		const uint8_t *datagram = nullptr;
@@ -20,7 +39,7 @@ int PacketPeerMbedDTLS::_bio_recv(void *p_peer, unsigned char *r_buffer, size_t 
 		}
 		// Anybody can send an empty datagram, which the library would take for the end of the connection. Those that don't fit hold
 		// no records either.
-		if (size > 0 && size_t(size) <= p_length) {
+		if (size > 0 && size_t(size) <= p_length && !peer->_is_late_hello(datagram, size)) {
 			memcpy(r_buffer, datagram, size);
 			return size;
 		}

@@ -17,10 +17,14 @@ class PacketPeerMbedDTLS : public PacketPeerDTLS {
 	SSLContextMbedTLS tls;
 	// When datagrams of the handshake are sent again.
 	mbedtls_timing_delay_context timer;
+	// From the hello of a server's client, which tells it from others of the same address.
+	static constexpr int HELLO_RANDOM_SIZE = 32;
+	uint8_t hello_random[HELLO_RANDOM_SIZE] = {};
 
 	static int _bio_send(void *p_peer, const unsigned char *p_data, size_t p_length);
 	static int _bio_recv(void *p_peer, unsigned char *r_buffer, size_t p_length);
 
+	bool _is_late_hello(const uint8_t *p_datagram, int p_size);
 	void _cleanup();
 	Error _start_handshake(const Ref<PacketPeerUDP> &p_base);
 	Error _do_handshake();

@@ -338,6 +338,18 @@ TEST_F(MbedTLS, BlockingHandshakesEnd) {
 	ProjectSettings::get_singleton()->set_setting(setting, patience);
 }
 
+// Remembers with what a client has begun.
+struct HelloKeeper : PacketPeerUDP {
+	std::string hello;
+
+	Error put_packet(const uint8_t *p_buffer, int p_buffer_size) override {
+		if (p_buffer_size > 13 && p_buffer[0] == 22 && p_buffer[13] == 1) {
+			hello.assign(p_buffer, p_buffer + p_buffer_size);
+		}
+		return PacketPeerUDP::put_packet(p_buffer, p_buffer_size);
+	}
+};
+
 TEST_F(MbedTLS, ServersAndClientsOfDatagrams) {
 	Ref<UDPServer> udp_server;
 	udp_server.instance();
@@ -351,7 +363,8 @@ TEST_F(MbedTLS, ServersAndClientsOfDatagrams) {
 	const Ref<PacketPeerDTLS> client = PacketPeerDTLS::create();
 	EXPECT_EQ(client->get_max_packet_size(), 488);
 	EXPECT_EQ(client->connect_to_peer(memnew(PacketPeerUDP)), ERR_INVALID_PARAMETER);
-	const Ref<PacketPeerUDP> udp = connect_udp(port);
+	const Ref<HelloKeeper> udp(memnew(HelloKeeper));
+	ASSERT_EQ(udp->connect_to_host(IP_Address("127.0.0.1"), port), OK);
 	ASSERT_EQ(client->connect_to_peer(udp, true, HOST, certificate), OK);
 	EXPECT_EQ(client->put_packet(bytes("a"), 1), ERR_UNCONFIGURED);
 
@@ -383,6 +396,9 @@ TEST_F(MbedTLS, ServersAndClientsOfDatagrams) {
 	ASSERT_EQ(server->get_status(), PacketPeerDTLS::STATUS_CONNECTED);
 	EXPECT_EQ(reports.take(), "");
 
+	// One that was said again while the server was slow.
+	const std::string hello = udp->hello;
+	EXPECT_EQ(udp->put_packet(bytes(hello), int(hello.size())), OK);
 	// Anybody may send these in the client's name.
 	EXPECT_EQ(udp->put_packet(bytes(""), 0), OK);
 	EXPECT_EQ(udp->put_packet(bytes(std::string(40000, 'x')), 40000), OK);
@@ -435,7 +451,7 @@ TEST_F(MbedTLS, SaysGoodbyeToPlayersWhoAreSentAway) {
 		play(200);
 		ASSERT_EQ(client->get_connection_status(), NetworkedMultiplayerPeer::CONNECTION_CONNECTED);
 		// Longer than strangers are kept.
-		play(1200);
+		play(2200);
 		Reports reports;
 		server->disconnect_peer(client->get_unique_id(), true);
 		play(50);
