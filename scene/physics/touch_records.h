@@ -65,8 +65,8 @@ public:
 
 	// Listens to its tree signals when it is a node. Tells nothing yet.
 	Records::Element *add(ObjectID p_id);
-	// Lets go of nodes that were freed long ago: the default 3D engine never tells that they have gone. Costs next to nothing while there are
-	// few of them.
+	// Lets go of nodes that were freed long ago: the default 3D engine never tells that they have gone. Costs next to nothing while there
+	// are few of them.
 	void forget_freed();
 	void unwatch(ObjectID p_id);
 
