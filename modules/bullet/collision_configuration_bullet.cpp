@@ -7,7 +7,9 @@
 
 #include <BulletCollision/CollisionDispatch/btCollisionWorld.h>
 #include <BulletCollision/CollisionShapes/btCompoundShape.h>
+#include <BulletCollision/CollisionShapes/btScaledBvhTriangleMeshShape.h>
 #include <BulletSoftBody/btSoftBody.h>
+#include <algorithm>
 
 // A ray that just touches stands, and isn't pushed. Bodies that scripts move ask for the exact depth: they would sink in and stand by
 // turns.
@@ -125,6 +127,27 @@ static RigidBodyBullet *_get_borne_body(const btPersistentManifold *p_manifold) 
 	return is_borne ? static_cast<RigidBodyBullet *>(get_collision_object(a)) : nullptr;
 }
 
+// Of a mesh as `ConcavePolygonShapeBullet` builds it. Contacts that don't know their triangle have a negative number.
+static bool _is_triangle_on_floor(const RigidBodyBullet *p_body, const btScaledBvhTriangleMeshShape *p_mesh, const btTransform &p_transform,
+		int p_part, int p_index) {
+	if (p_part != 0 || p_index < 0) {
+		return false;
+	}
+	const unsigned char *corners, *indices;
+	int corner_count, corner_stride, index_stride, triangle_count;
+	PHY_ScalarType corner_type, index_type;
+	p_mesh->getChildShape()->getMeshInterface()->getLockedReadOnlyVertexIndexBase(
+			&corners, corner_count, corner_type, corner_stride, &indices, index_stride, triangle_count, index_type, p_part);
+	if (p_index >= triangle_count) {
+		return false;
+	}
+	const int *triangle = reinterpret_cast<const int *>(indices + p_index * index_stride);
+	return std::all_of(triangle, triangle + 3, [&](int p_corner) {
+		const btVector3 &corner = *reinterpret_cast<const btVector3 *>(corners + p_corner * corner_stride);
+		return p_body->is_on_floor(p_transform * (corner * p_mesh->getLocalScaling()));
+	});
+}
+
 // A body that falls on a floor is so deep in it at first that the shortest way out of the next piece may lead aside.
 static bool _is_seam_of_arrival(const RigidBodyBullet *p_body, const btPersistentManifold *p_manifold, const btManifoldPoint &p_point) {
 	const bool is_first = p_manifold->getBody0() == p_body->get_bt_collision_object();
@@ -135,9 +158,12 @@ static bool _is_seam_of_arrival(const RigidBodyBullet *p_body, const btPersisten
 	const btCollisionObject *piece = is_first ? p_manifold->getBody1() : p_manifold->getBody0();
 	const btCollisionShape *shape = piece->getCollisionShape();
 	btTransform transform = piece->getWorldTransform();
+	const int part = is_first ? p_point.m_partId1 : p_point.m_partId0, index = is_first ? p_point.m_index1 : p_point.m_index0;
+	if (shape->getShapeType() == SCALED_TRIANGLE_MESH_SHAPE_PROXYTYPE) {
+		return _is_triangle_on_floor(p_body, static_cast<const btScaledBvhTriangleMeshShape *>(shape), transform, part, index);
+	}
 	if (shape->isCompound()) {
 		const btCompoundShape *compound = static_cast<const btCompoundShape *>(shape);
-		const int part = is_first ? p_point.m_partId1 : p_point.m_partId0, index = is_first ? p_point.m_index1 : p_point.m_index0;
 		// A triangle tells its own number in place of its shape's.
 		if (part != -1 || index < 0 || index >= compound->getNumChildShapes()) {
 			return false;

@@ -207,11 +207,17 @@ TEST_P(BothPhysicsServersTest, seams_of_floors_stop_nothing) {
 // At first they are deep in the floor.
 TEST_P(BothPhysicsServersTest, what_falls_on_seams_goes_on) {
 	const RID piece = make_shape(Server::SHAPE_BOX, Vector3(0.5, 0.5, 2)), ball = make_shape(Server::SHAPE_SPHERE, 0.25);
+	PoolVector<Vector3> faces;
 	for (int i = 0; i < 12; ++i) {
 		make_body(Server::BODY_MODE_STATIC, piece, Vector3(i + 0.5, -0.5, 0));
+		for (const Vector3 &corner :
+				{ Vector3(0, 0, 8), Vector3(1, 0, 8), Vector3(1, 0, 12), Vector3(0, 0, 8), Vector3(1, 0, 12), Vector3(0, 0, 12) }) {
+			faces.push_back(Vector3(i, 0, 0) + corner);
+		}
 	}
-	for (int i = 0; i < 40; ++i) {
-		const RID body = make_body(Server::BODY_MODE_RIGID, ball, Vector3(1 + i * 0.025, 1.2 + i * 0.01, 0));
+	make_body(Server::BODY_MODE_STATIC, make_shape(Server::SHAPE_CONCAVE_POLYGON, faces), Vector3());
+	for (int i = 0; i < 80; ++i) {
+		const RID body = make_body(Server::BODY_MODE_RIGID, ball, Vector3(1 + i / 2 * 0.025, 1.2 + i / 2 * 0.01, i % 2 * 10));
 		server->body_set_param(body, Server::BODY_PARAM_FRICTION, 0);
 		server->body_set_state(body, Server::BODY_STATE_LINEAR_VELOCITY, Vector3(5, 0, 0));
 		tick(60);
