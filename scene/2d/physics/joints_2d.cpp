@@ -1,6 +1,6 @@
 #include "scene/2d/physics/joints_2d.h"
 
-#include "core/object/object_guard.h"
+#include "scene/physics/joint_bodies.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/scene_tree.h"
 
@@ -39,14 +39,7 @@ void Joint2D::_free_joint() {
 }
 
 void Joint2D::_update_joint(bool p_comes_back) {
-	// The server must know where the bodies are now. Scripts that hear of it may free them and the joint, or give it others.
-	const ObjectGuard guard(this);
-	for (int i = 0; i < 2 && guard && is_inside_tree(); ++i) {
-		if (PhysicsBody2D *body = cast_to<PhysicsBody2D>(get_node_or_null(i == 0 ? node_a : node_b))) {
-			body->force_update_transform();
-		}
-	}
-	if (!guard) {
+	if (!place_joint_bodies<PhysicsBody2D>(this, node_a, node_b)) {
 		return;
 	}
 	_free_joint();

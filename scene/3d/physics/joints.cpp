@@ -1,7 +1,7 @@
 #include "scene/3d/physics/joints.h"
 
 #include "core/engine/engine.h"
-#include "core/object/object_guard.h"
+#include "scene/physics/joint_bodies.h"
 #include "scene/tree/scene_string_names.h"
 
 static PhysicsServer *server() { return PhysicsServer::get_singleton(); }
@@ -58,14 +58,7 @@ void Joint::_free_joint() {
 }
 
 void Joint::_update_joint(bool p_comes_back) {
-	// The server must know where the bodies are now. Scripts that hear of it may free them and the joint, or give it others.
-	const ObjectGuard guard(this);
-	for (int i = 0; i < 2 && guard && is_inside_tree(); ++i) {
-		if (PhysicsBody *body = cast_to<PhysicsBody>(get_node_or_null(i == 0 ? node_a : node_b))) {
-			body->force_update_transform();
-		}
-	}
-	if (!guard) {
+	if (!place_joint_bodies<PhysicsBody>(this, node_a, node_b)) {
 		return;
 	}
 	_free_joint();
