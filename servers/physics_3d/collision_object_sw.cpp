@@ -15,20 +15,20 @@ void CollisionObjectSW::update_pending_shapes() {
 		newcomers.remove(item);
 		object->is_newcomer = false;
 		object->_update_shapes();
-		if (object->has_new_shapes) {
+		if (object->has_changed) {
 			// Whom it touches now wakes up.
 			object->_queue_shape_update();
 		}
 	}
 	while (SelfList<CollisionObjectSW> *item = pending_shape_updates.first()) {
-		item->self()->has_new_shapes = false;
+		item->self()->has_changed = false;
 		item->self()->_shape_changed();
 		pending_shape_updates.remove(item);
 	}
 }
 
 void CollisionObjectSW::_queue_shape_update() {
-	has_new_shapes = true;
+	has_changed = true;
 	if (space && !pending_shape_update_list.in_list()) {
 		pending_shape_updates.add(&pending_shape_update_list);
 	}
@@ -120,7 +120,7 @@ void CollisionObjectSW::_update_shapes() {
 		return;
 	}
 	if (is_newcomer) {
-		has_new_shapes = true;
+		has_changed = true;
 		return;
 	}
 	for (uint32_t i = 0; i < shapes.size(); ++i) {
@@ -173,7 +173,7 @@ void CollisionObjectSW::_set_space(SpaceSW *p_space) {
 		is_newcomer = !shapes.empty();
 		if (is_newcomer) {
 			newcomers.add_last(&pending_shape_update_list);
-		} else if (has_new_shapes) {
+		} else if (has_changed) {
 			_queue_shape_update();
 		}
 	}

@@ -53,9 +53,10 @@ private:
 	static SelfList<CollisionObjectSW>::List pending_shape_updates;
 	// What has entered a space since the last update, in that order: pairs are solved in the order in which they are made.
 	static SelfList<CollisionObjectSW>::List newcomers;
-	// Waits for a space: objects without one may belong to other threads.
-	bool has_new_shapes = false;
+	// Waits among them.
 	bool is_newcomer = false;
+	// Slots have since the last update, or the place of a newcomer. Without a space that waits: the object may belong to another thread.
+	bool has_changed = false;
 
 	void _queue_shape_update();
 	void _move_shape(int p_index, const AABB &p_aabb);
