@@ -4,6 +4,7 @@
 #include "modules/bullet/ray_cast_bullet.h"
 #include "modules/bullet/rigid_body_bullet.h"
 #include "modules/bullet/space_bullet.h"
+#include "servers/physics_common/floor_seams.h"
 
 #include <BulletCollision/CollisionDispatch/btCollisionWorld.h>
 #include <BulletCollision/CollisionShapes/btCompoundShape.h>
@@ -152,7 +153,7 @@ static bool _is_triangle_on_floor(const RigidBodyBullet *p_body, const btScaledB
 static bool _is_seam_of_arrival(const RigidBodyBullet *p_body, const btPersistentManifold *p_manifold, const btManifoldPoint &p_point) {
 	const bool is_first = p_manifold->getBody0() == p_body->get_bt_collision_object();
 	const btVector3 &up = p_body->get_support_normal();
-	if (up.dot(is_first ? p_point.m_normalWorldOnB : -p_point.m_normalWorldOnB) > RigidBodyBullet::SAME_SURFACE_MIN_DOT) {
+	if (is_same_surface(up, is_first ? p_point.m_normalWorldOnB : -p_point.m_normalWorldOnB)) {
 		return false;
 	}
 	const btCollisionObject *piece = is_first ? p_manifold->getBody1() : p_manifold->getBody0();

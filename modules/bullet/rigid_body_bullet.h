@@ -117,7 +117,8 @@ private:
 	btVector3 support_point{ 0, 0, 0 };
 	btVector3 support_normal{ 0, 0, 0 };
 	btScalar support_impulse = 0;
-	// To the surface that it has just met, if nothing bore it in the last step. Until this one is over, the point and the normal are there.
+	// To the surface that it has just met, if nothing bore it in the last step. Until this one is over, the point and the normal above are
+	// that surface's.
 	btScalar arrival_distance = BT_LARGE_FLOAT;
 	// Whether the same surface bears it in this step, too.
 	bool is_borne = false;
@@ -194,8 +195,6 @@ public:
 	void note_support(const btVector3 &p_point, const btVector3 &p_normal, btScalar p_impulse);
 	void note_contact_before_step(const btVector3 &p_point, const btVector3 &p_normal, btScalar p_distance);
 	bool is_still_borne() const { return is_borne; }
-	// Contacts with a greater cosine between them are on the same surface.
-	static constexpr btScalar SAME_SURFACE_MIN_DOT = 0.9998f;
 	bool is_arriving() const { return arrival_distance < BT_LARGE_FLOAT; }
 	// Whether a point rises so little over the surface that bears the body that it is no obstacle. The body rocks a little, and the surface
 	// with it.

@@ -10,6 +10,7 @@
 #include "modules/bullet/result_callbacks_bullet.h"
 #include "modules/bullet/rigid_body_bullet.h"
 #include "modules/bullet/soft_body_bullet.h"
+#include "servers/physics_common/floor_seams.h"
 
 #include <BulletCollision/CollisionDispatch/btGhostObject.h>
 #include <BulletCollision/CollisionDispatch/btInternalEdgeUtility.h>
@@ -42,9 +43,8 @@ static bool _is_seam(const btCollisionObjectWrapper *p_body, const btCollisionOb
 	}
 	const RigidBodyBullet *body = static_cast<const RigidBodyBullet *>(get_collision_object(object));
 	const btVector3 &up = body->get_support_normal();
-	const btScalar dot = up.dot(p_normal);
-	if (up.isZero() || dot > RigidBodyBullet::SAME_SURFACE_MIN_DOT || p_distance < (dot > btScalar(0.5) ? -MAX_SLOPE_DEPTH : -MAX_DEPTH) ||
-			!body->is_on_floor(p_point)) {
+	const btScalar max_depth = up.dot(p_normal) > btScalar(0.5) ? MAX_SLOPE_DEPTH : MAX_DEPTH;
+	if (up.isZero() || is_same_surface(up, p_normal) || p_distance < -max_depth || !body->is_on_floor(p_point)) {
 		return false;
 	}
 	const btTransform &transform = p_piece->getWorldTransform();
