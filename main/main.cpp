@@ -480,6 +480,7 @@ bool Main::_step_physics(MainLoop *p_main_loop, int p_steps, float p_delta, uint
 		Physics2DServer::get_singleton()->end_sync();
 		Physics2DServer::get_singleton()->step(p_delta);
 		MessageQueue::get_singleton()->flush();
+		// Joints that hang on the world follow what is placed within the physics frame in which they were made.
 		p_main_loop->place_newcomers();
 		r_longest = MAX(r_longest, OS::get_singleton()->get_ticks_usec() - begin);
 		++engine->_physics_frames;

@@ -143,7 +143,7 @@ Error MessageQueue::_push(const Message &p_message, const Variant *const *p_valu
 	if (unlikely(buffer_used + room >= buffer_size)) {
 		static const char *const KINDS[] = { "method", "notification", "set" };
 		print_line("Failed " + String(KINDS[p_message.type]) + ": " + p_message.describe());
-		// It takes as long as the queue is full, and the others that are lost would hear the same.
+		// Going through a full queue takes a while, and tells the same for each that is lost until the next flush.
 		if (!std::exchange(has_lost_messages, true)) {
 			print_statistics();
 		}

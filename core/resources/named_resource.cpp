@@ -21,7 +21,7 @@ bool NamedResource::is_in_project(const String &p_path) { return is_found_in_pro
 Ref<Resource> NamedResource::load(const String &p_path, const String &p_type_hint) {
 	const String path = find(p_path);
 	FAIL_IF_V(!is_found_in_project(path), nullptr, "Not loaded, as it lies outside of the project: '" + p_path + "'.");
-	// The loader knows which files there are the project's own. Assets are.
+	// Of what "res://" finds, only the loader knows which files are the project's own. All assets are.
 	const ForeignLoad restriction(ForeignLoad::is_restricted() || path.begins_with("res://"));
 	FAIL_IF_V(!ResourceLoader::exists(path, ContentRules::get_type_hint(path, p_type_hint)), nullptr,
 			"The project has no such resource: '" + p_path + "'.");

@@ -317,7 +317,7 @@ Ref<Resource> ResourceLoader::load(const String &p_path, const String &p_type_hi
 	} else {
 		print_verbose("Loading resource: " + path);
 		resource = _load(path, local_path, p_type_hint, r_error);
-		// What others name is worth no box.
+		// Whoever writes a line of chat could open any number of alert boxes.
 		if (resource.is_null() && !ForeignLoad::is_restricted()) {
 			ContentRules::tell_player_of_failure(path);
 		}

@@ -81,7 +81,7 @@ public:
 	// Falls back to the code's language, then to "en", and tells the main loop and the translated resources.
 	void set_locale(const String &p_locale);
 	String get_locale() const;
-	// For those that are out of reach when the main loop is told.
+	// How often the locale was set, for those that are out of reach when the main loop is told.
 	static uint32_t get_locale_changes() { return locale_changes; }
 	void hvk_set_tool_locale(const String &p_locale) { tool_locale = _choose_locale(p_locale); }
 	String get_locale_name(const String &p_locale) const;

@@ -92,7 +92,7 @@ static void _visit_sides(const btConvexShape *p_solid, const btVector3 &p_toward
 			if (scale.x() * scale.y() * scale.z() == 0) {
 				break;
 			}
-			for (const Plane &plane : static_cast<const ConvexPolygonShapeBullet *>(p_solid->getUserPointer())->get_planes(*cloud)) {
+			for (const Plane &plane : ConvexPolygonShapeBullet::get_planes(*cloud)) {
 				const btVector3 normal = to_bullet(plane.normal) / scale;
 				const btScalar length = normal.length();
 				p_visit(SolidSide{ normal / length, plane.d / length + margin });
@@ -230,7 +230,7 @@ static void _take_deeper(
 // A triangle, from the side of a point.
 struct SurfaceFace {
 	btVector3 corners[3];
-	// Zero when the triangle is none.
+	// Zero when the corners lie on a line.
 	btVector3 normal;
 
 	SurfaceFace(const btVector3 *p_corners, const btVector3 &p_viewer) : corners{ p_corners[0], p_corners[1], p_corners[2] } {

@@ -44,7 +44,7 @@ void TouchRecords::forget_freed() {
 	if (records.size() < _search_size) {
 		return;
 	}
-	// Other engines tell it in the next step, and what the area's signals say then stands in the record.
+	// Other engines tell it in the next step. Until then the record must stay, as it says which signals the area gets.
 	constexpr uint64_t FRAMES_TO_WAIT = 600;
 	for (Records::Element *E = records.front(); E;) {
 		Records::Element *next = E->next();

@@ -45,7 +45,7 @@ public:
 		bool in_tree = false;
 		// Whether its coming was told last, and not its going.
 		bool is_told = false;
-		// How often the tree was the reason for either, one soon after the other, and when it was last.
+		// How often in a row either was told because the node left the tree or came back, and in which frame it was last, of both kinds.
 		int told_count = 0;
 		uint64_t told_in_frame = 0;
 		// For so many more steps the server's reports wait.

@@ -142,7 +142,7 @@ private:
 	bool multiplayer_poll = true;
 	HashMap<ObjectID, Ref<SceneTreeTimer>> timers;
 	SelfList<Node>::List transform_changes;
-	// Nodes that have come since transform changes were told last.
+	// Nodes that have come in a physics frame since transform changes were told last.
 	LocalVector<ObjectID> newcomers;
 	// Their classes hear once for all removals what places their children have now.
 	LocalVector<ObjectID> parents_after_removals;

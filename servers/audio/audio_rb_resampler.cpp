@@ -52,7 +52,7 @@ int AudioRBResampler::get_num_of_ready_frames() const {
 	if (available == 0) {
 		return 0;
 	}
-	// What is heard lies between two frames that are there, and the step behind it leads to none that isn't.
+	// Each of them lies between two frames that are there, and the step after it leads no further than to the end.
 	const int64_t step = _get_step();
 	const int64_t last = int64_t(available) * ONE_FRAME - MAX(step, int64_t(ONE_FRAME)) - (offset & FRACTION_MASK);
 	return last < 0 ? 0 : int(last / step + 1);

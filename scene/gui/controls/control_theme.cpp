@@ -50,7 +50,8 @@ struct Control::ThemeLookup {
 	// In the themes of the owners, the nearest first, each for the type and all its ancestors. A font that an owner sets for everything
 	// ends the search.
 	bool find_in_owners(const Control &p_control, const StringName &p_name, const StringName &p_type, T *r_item) const {
-		// Who left its owner within a 2D node may be above it by now, and the search would go round for ever.
+		// Who left its owner within a 2D node may be above it by now, and the search would go round for ever. It ends where it meets the
+		// owner again that it has passed after 1, 2, 4, 8... steps.
 		const Control *passed = nullptr;
 		uint32_t steps = 0;
 		for (const Control *owner = p_control.data.theme_owner; owner && owner != passed; owner = get_next_owner(*owner)) {

@@ -256,7 +256,7 @@ void Label::_notification(int p_what) {
 			}
 		} break;
 		case NOTIFICATION_DRAW: _draw(); break;
-		// Nobody tells of a size that was set outside.
+		// Nobody tells of a size that was set outside of the tree.
 		case NOTIFICATION_ENTER_TREE:
 		case NOTIFICATION_RESIZED:
 			word_cache_dirty = true;

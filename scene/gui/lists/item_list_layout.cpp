@@ -468,7 +468,7 @@ Size2 ItemList::get_minimum_size() const { return auto_height ? Size2(0, fitted_
 
 void ItemList::_notification(int p_what) {
 	switch (p_what) {
-		// Nobody tells of a size that was set outside.
+		// Nobody tells of a size that was set outside of the tree.
 		case NOTIFICATION_ENTER_TREE:
 		case NOTIFICATION_RESIZED: _items_changed(); break;
 		case NOTIFICATION_THEME_CHANGED:

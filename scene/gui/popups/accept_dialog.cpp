@@ -150,7 +150,7 @@ void AcceptDialog::set_text(const String &p_text) {
 
 void AcceptDialog::_notification(int p_what) {
 	switch (p_what) {
-		// Nobody tells of a size that was set outside.
+		// Nobody tells of a size that was set outside of the tree.
 		case NOTIFICATION_POST_ENTER_TREE:
 		case NOTIFICATION_THEME_CHANGED:
 		case NOTIFICATION_RESIZED: _layout_children(); break;

@@ -173,7 +173,7 @@ void PopupPanel::_place_children() {
 
 void PopupPanel::_notification(int p_what) {
 	switch (p_what) {
-		// Nobody tells of a size that was set outside.
+		// Nobody tells of a size that was set outside of the tree.
 		case NOTIFICATION_POST_ENTER_TREE:
 		case NOTIFICATION_THEME_CHANGED:
 		case NOTIFICATION_RESIZED: _place_children(); break;

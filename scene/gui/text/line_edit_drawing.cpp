@@ -204,7 +204,7 @@ void LineEdit::_notification(int p_what) {
 			break;
 		case NOTIFICATION_TRANSLATION_CHANGED: set_placeholder(placeholder); break;
 		case NOTIFICATION_ENTER_TREE:
-			// Outside, the text begins at the caret, and nobody tells of a size.
+			// Outside of the tree the text begins at the caret, and nobody tells of a size.
 			_update_widths();
 			[[fallthrough]];
 		case NOTIFICATION_RESIZED:
