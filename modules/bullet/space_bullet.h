@@ -121,6 +121,8 @@ private:
 			btVector3 &r_delta, RecoverResult *r_result = nullptr) const;
 	int recover_from_penetration_ray(RigidBodyBullet *p_body, const btTransform &p_body_position, btScalar p_scale, bool p_infinite_inertia,
 			int p_max_results, btVector3 &r_delta, PhysicsServer::SeparationResult *r_results) const;
+	bool _do_rays_stop(
+			RigidBodyBullet *p_body, const btTransform &p_body_position, const btVector3 &p_motion, bool p_infinite_inertia) const;
 
 public:
 	SpaceBullet();

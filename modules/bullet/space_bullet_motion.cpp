@@ -255,6 +255,18 @@ int SpaceBullet::recover_from_penetration_ray(RigidBodyBullet *p_body, const btT
 	return count;
 }
 
+// A sweep that begins at what the ray touches overlooks it now and then. Who stands on rays would drop onto his other shapes.
+bool SpaceBullet::_do_rays_stop(
+		RigidBodyBullet *p_body, const btTransform &p_body_position, const btVector3 &p_motion, bool p_infinite_inertia) const {
+	constexpr int MAX_CONTACTS = 4;
+	// Along what it touches, a ray may go on.
+	constexpr btScalar MIN_DOT = 0.01f;
+	PhysicsServer::SeparationResult contacts[MAX_CONTACTS];
+	btVector3 push(0, 0, 0);
+	recover_from_penetration_ray(p_body, p_body_position, 1, p_infinite_inertia, MAX_CONTACTS, push, contacts);
+	return push.dot(p_motion) < -MIN_DOT * push.length() * p_motion.length();
+}
+
 // What bodies ask.
 
 bool SpaceBullet::test_body_motion(RigidBodyBullet *p_body, const Transform &p_from, const Vector3 &p_motion, bool p_infinite_inertia,
@@ -273,6 +285,9 @@ bool SpaceBullet::test_body_motion(RigidBodyBullet *p_body, const Transform &p_f
 	body_transform.getOrigin() += initial_recover_motion;
 
 	btVector3 motion = to_bullet(p_motion);
+	if (!p_exclude_raycast_shapes && _do_rays_stop(p_body, body_transform, motion, p_infinite_inertia)) {
+		motion.setZero();
+	}
 	for (int i = 0; i < p_body->get_shape_count(); ++i) {
 		const btCollisionShape *shape = p_body->get_bt_shape(i);
 		if (p_body->is_shape_disabled(i) || !shape->isConvex() || (p_exclude_raycast_shapes && _is_ray(shape))) {

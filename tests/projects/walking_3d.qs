@@ -50,14 +50,25 @@ func run():
 		var walker = add_body(KinematicBody, capsule, Vector3(0, 2, 0))
 		walker.get_child(0).rotation_degrees.x = 90
 		var crate = add_body(RigidBody, make_box(Vector3(0.5, 0.5, 0.5)), Vector3(0, 2, 3))
+		var dancer = add_body(KinematicBody, make_box(Vector3(0.4, 0.8, 0.4)), Vector3(0, 1, -3))
+		var ray = CollisionShape.new()
+		ray.shape = RayShape.new()
+		ray.rotation_degrees.x = 90
+		dancer.add_child(ray)
+		var dance = Vector3()
+		var lowest = 1
 		var velocity = Vector3()
 		var steps_on_floor = 0
 		for _i in range(150):
 			yield(self, "physics_frame")
 			velocity = walker.move_and_slide(Vector3(4, velocity.y - 0.2, 0), Vector3.UP)
 			steps_on_floor += int(walker.is_on_floor())
+			dancer.rotate_y(-0.02)
+			dance = dancer.move_and_slide_with_snap(dancer.transform.basis.x * 2 + Vector3(0, dance.y - 0.2, 0), Vector3(0, -0.3, 0), Vector3.UP, true)
+			lowest = min(lowest, dancer.translation.y)
 		print("%s: at (%.1f, %.1f), floor %s, wall %s, crate at %.1f" % [kind, walker.translation.x, walker.translation.y, steps_on_floor > 100, walker.is_on_wall(), crate.translation.y])
-		for node in [wall, walker, crate]:
+		print("  stays up on a ray: ", lowest > 0.98)
+		for node in [wall, walker, crate, dancer]:
 			node.free()
 		# However long a ray is, it is soon followed.
 		var sky = Vector3(0, 5, 0)
