@@ -19,7 +19,8 @@ void ViewportGUI::_gui_cancel_tooltip() {
 }
 
 void ViewportGUI::step_tooltip(float p_delta) {
-	if (tooltip_timer >= 0) {
+	// While the viewport rests in a pause, only what goes on tells what it is for.
+	if (tooltip_timer >= 0 && (viewport->can_process() || (tooltip && tooltip->can_process()))) {
 		tooltip_timer -= p_delta;
 		if (tooltip_timer < 0) {
 			_gui_show_tooltip();

@@ -176,6 +176,18 @@ func _init():
 	yield(self, "idle_frame")
 	yield(self, "idle_frame")
 	print(b.get_child_count())
+	# In a pause only what goes on has one.
+	paused = true
+	for mode in [Node.PAUSE_MODE_STOP, Node.PAUSE_MODE_PROCESS]:
+		b.pause_mode = mode
+		move(Vector2(111, 6))
+		for i in 40:
+			yield(self, "idle_frame")
+		print(b.get_child_count())
+	paused = false
+	b.pause_mode = Node.PAUSE_MODE_INHERIT
+	move(Vector2(300, 300))
+	yield(self, "idle_frame")
 
 	print("-- at the pointer, on a canvas that is moved and scaled")
 	root.canvas_transform = Transform2D(Vector2(2, 0), Vector2(0, 2), Vector2(-100, 40))
