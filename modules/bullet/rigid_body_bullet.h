@@ -200,7 +200,6 @@ public:
 	// with it.
 	bool is_on_floor(const btVector3 &p_point) const;
 	const btVector3 &get_support_normal() const { return support_normal; }
-	const btVector3 &get_support_point() const { return support_point; }
 	const CollisionData &get_contact(int p_index) const { return collisions[p_index]; }
 
 	// For the constraints, when they come and go.
