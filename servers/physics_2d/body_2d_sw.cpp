@@ -233,6 +233,7 @@ void Body2DSW::set_state(Physics2DServer::BodyState p_state, const Variant &p_va
 				set_active(true);
 				if (first_time_kinematic || !get_space()) {
 					// There is no way to go from where it was in another world, or before it was taken out.
+					is_placed_anew = get_space() && transform != get_transform();
 					_place(transform);
 				}
 			} else if (mode == Physics2DServer::BODY_MODE_STATIC) {
@@ -406,9 +407,10 @@ void Body2DSW::integrate_velocities(real_t p_step) {
 		if (is_reshaped || linear_velocity != Vector2() || angular_velocity != 0) {
 			// What sleeps on the body must notice when it goes, while they are still neighbours.
 			wake_up_neighbours();
-		} else if (!can_report_contacts()) {
+		} else if (!can_report_contacts() && !is_placed_anew) {
 			set_active(false);
 		}
+		is_placed_anew = false;
 		_set_transform(new_transform, is_reshaped);
 		_set_inv_transform(new_transform.affine_inverse());
 		return;

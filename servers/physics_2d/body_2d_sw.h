@@ -42,6 +42,8 @@ private:
 	bool active = true;
 	// Until its first step, transforms place a body that has just become kinematic or come into a space; later ones are where it moves to.
 	bool first_time_kinematic = false;
+	// Before its first step. Who moves from the beginning stays among the active bodies, which are solved in the order of coming.
+	bool is_placed_anew = false;
 	Transform2D new_transform;
 	// The way that the current step means to take the body.
 	Vector2 motion;

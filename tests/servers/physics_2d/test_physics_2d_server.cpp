@@ -603,6 +603,18 @@ TEST_F(Physics2DServerTest, KinematicBodiesDontTravelBetweenWorlds) {
 	EXPECT_EQ(get_velocity(player), Vector2());
 }
 
+// The floor is solved after who came before the crate, and holds it.
+TEST_F(Physics2DServerTest, WhoMovesFromTheBeginningIsSolvedInTheOrderOfComing) {
+	const RID box = add_box(Vector2(8, 8));
+	add_body(P2D::BODY_MODE_STATIC, add_box(Vector2(100, 20)), Vector2(0, 28));
+	const RID player = add_body(P2D::BODY_MODE_KINEMATIC, box, Vector2(4, -30)), crate = add_body(P2D::BODY_MODE_RIGID, box, Vector2());
+	for (int y = -29; y <= -4; ++y) {
+		server->body_set_state(player, P2D::BODY_STATE_TRANSFORM, Transform2D(0, Vector2(4, real_t(y))));
+		step(1);
+	}
+	EXPECT_LT(get_position(crate).y, 4);
+}
+
 TEST_F(Physics2DServerTest, JointsLiveOnWithoutTheirBodies) {
 	const RID box = add_box(Vector2(5, 5));
 	const RID anchor = add_body(P2D::BODY_MODE_STATIC, box, Vector2());
