@@ -85,6 +85,20 @@ func _init():
 		yield(touch(finger, Vector2(), false), "completed")
 	other.free()
 
+	print("a menu that the first finger opens: one tap elsewhere chooses, one in the same place doesn't")
+	var menu = add(PopupMenu.new(), "Menu")
+	for item in ["first", "second"]:
+		menu.add_item(item)
+	menu.connect("index_pressed", self, "tell")
+	var finger = Vector2(310, 310)
+	yield(touch(0, finger), "completed")
+	yield(touch(0, finger, false), "completed")
+	for position in [finger + Vector2(3, 0), finger + Vector2(20, 20)]:
+		menu.popup(Rect2(300, 300, 100, 10))
+		yield(touch(0, position), "completed")
+		yield(touch(0, position, false), "completed")
+	menu.free()
+
 	print("leaving")
 	yield(touch(0, Vector2(132, 132)), "completed")
 	button.hide()

@@ -72,6 +72,8 @@ class PopupMenu : public Popup {
 	// The release of the click that opened the menu chooses nothing, unless the pointer has moved.
 	bool release_guard = false;
 	Vector2 guard_motion;
+	// Where the pointer was as the menu opened, on the canvas.
+	Vector2 opening_point;
 	bool hide_on_item_selection = true;
 	bool hide_on_checkable_item_selection = true;
 	bool hide_on_state_item_selection = false;

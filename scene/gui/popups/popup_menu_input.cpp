@@ -14,6 +14,7 @@ static constexpr float GUARDED_DISTANCE = 4;
 void PopupMenu::popup(const Rect2 &p_bounds) {
 	if (is_inside_tree()) {
 		grab_click_focus();
+		opening_point = get_global_mouse_position();
 	}
 	guard_motion = Vector2();
 	release_guard = true;
@@ -264,6 +265,11 @@ void PopupMenu::_gui_input(const Ref<InputEvent> &p_event) {
 	if (const InputEventMouseButton *button = cast_to<InputEventMouseButton>(p_event.ptr())) {
 		const int index = button->get_button_index();
 		if (button->is_pressed()) {
+			// Fingers come from one place to the next without a motion.
+			if (button->get_device() == -1 &&
+					get_global_transform().xform(button->get_position()).distance_to(opening_point) > GUARDED_DISTANCE) {
+				release_guard = false;
+			}
 			return;
 		}
 		if (index == BUTTON_WHEEL_DOWN || index == BUTTON_WHEEL_UP) {
