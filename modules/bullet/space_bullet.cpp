@@ -377,6 +377,7 @@ void SpaceBullet::_update_stepped_objects() {
 }
 
 void SpaceBullet::_before_step() {
+	is_gravity_added = true;
 	_update_stepped_objects();
 	const uint64_t departures_before = departure_count;
 	const BulletPhysicsServer *server = get_server();
@@ -401,6 +402,7 @@ void SpaceBullet::_before_step() {
 }
 
 void SpaceBullet::_after_step() {
+	is_gravity_added = false;
 	_update_stepped_objects();
 	for (uint32_t i = stepped_objects.size(); i-- > 0;) {
 		stepped_objects[i].object->begin_step_checks();

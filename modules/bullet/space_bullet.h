@@ -93,6 +93,7 @@ private:
 	int arrival_count = 0;
 	uint64_t step_number = 1;
 	bool stepping = false;
+	bool is_gravity_added = false;
 
 	// As many as may be collected, whether they are there or not.
 	Vector<Vector3> debug_contacts;
@@ -142,6 +143,8 @@ public:
 	// By the server, from before a step until after it.
 	void set_stepping(bool p_stepping) { stepping = p_stepping; }
 	bool is_stepping() const { return stepping; }
+	// While handlers run in a step, the forces on bodies hold its gravity.
+	bool has_added_gravity() const { return is_gravity_added; }
 
 	void step(real_t p_delta);
 

@@ -471,6 +471,16 @@ TEST_P(BothPhysicsServersTest, bodies_follow_gravity_that_changes_around_them) {
 	EXPECT_NEAR(get_gravity(), 4, 1e-3);
 }
 
+TEST_P(BothPhysicsServersTest, who_gets_lighter_or_heavier_in_a_handler_falls_on) {
+	const RID body = make_body(Server::BODY_MODE_RIGID, box, Vector3()), other = make_body(Server::BODY_MODE_RIGID, box, Vector3(5, 0, 0));
+	const real_t masses[] = { 100, 1, 50 };
+	listener->on_call = [&](const Variant **, int) { server->body_set_param(body, Server::BODY_PARAM_MASS, masses[listener->calls % 3]); };
+	server->body_set_force_integration_callback(body, listener, "hear");
+	tick(30);
+	EXPECT_GT(listener->calls, 20);
+	EXPECT_NEAR(get_velocity(body).y, get_velocity(other).y, 0.001);
+}
+
 TEST_P(BothPhysicsServersTest, areas_tell_who_comes_and_goes) {
 	const RID area = make_area(Vector3());
 	const RID wall = make_wall(Vector3(0.5, 0, 0));
