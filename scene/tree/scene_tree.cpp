@@ -16,10 +16,12 @@
 #include "scene/fonts/dynamic_font.h"
 #include "scene/fonts/dynamic_font_at_size.h"
 #include "scene/gui/controls/hvk_background.h"
+#include "scene/gui/viewport_gui.h"
 #include "scene/materials/material.h"
 #include "scene/meshes/array_mesh.h"
 #include "scene/scenes/packed_scene.h"
 #include "scene/tree/scene_string_names.h"
+#include "scene/viewport/viewport.h"
 #include "scene/worlds/environment.h"
 #include "scene/worlds/world.h"
 #include "servers/physics_2d/physics_2d_server.h"
@@ -152,6 +154,16 @@ bool SceneTree::iteration(float p_time) {
 	return _quit;
 }
 
+// The viewports rest then, but not the menus in them.
+static void step_tooltips_in_pause(SceneTree *p_tree, float p_time) {
+	for (const Variant &entry : p_tree->get_nodes_in_group(SceneStringNames::get_singleton()->_viewports)) {
+		Viewport *viewport = Object::cast_to<Viewport>(static_cast<Object *>(entry));
+		if (viewport && !viewport->can_process()) {
+			viewport->get_gui().step_tooltip(p_time);
+		}
+	}
+}
+
 bool SceneTree::idle(float p_time) {
 	++root_lock;
 	MainLoop::idle(p_time);
@@ -163,6 +175,9 @@ bool SceneTree::idle(float p_time) {
 	MessageQueue::get_singleton()->flush();
 	_deliver_late_notifications();
 	_notify_process_group(SceneStringNames::get_singleton()->idle_process_internal, Node::NOTIFICATION_INTERNAL_PROCESS);
+	if (paused) {
+		step_tooltips_in_pause(this, p_time);
+	}
 	_notify_process_group(SceneStringNames::get_singleton()->idle_process, Node::NOTIFICATION_PROCESS);
 	const Vector2 window_size = OS::get_singleton()->get_window_size();
 	if (window_size != last_screen_size) {

@@ -4,11 +4,9 @@
 #include "core/object/call_up_to_null.h"
 #include "core/object/class_db.h"
 #include "core/object/message_queue.h"
-#include "scene/gui/viewport_gui.h"
 #include "scene/scenes/packed_scene.h"
 #include "scene/tree/scene_string_names.h"
 #include "scene/tree/scene_tree.h"
-#include "scene/viewport/viewport.h"
 
 // What follows is left out.
 static constexpr int MAX_GROUP_CALL_ARGS = 5;
@@ -160,13 +158,8 @@ void SceneTree::get_nodes_in_group(const StringName &p_group, List<Node *> *p_li
 
 void SceneTree::_notify_process_group(const StringName &p_group, int p_notification) {
 	_walk_group(p_group, false, true, [&](Node *p_node) {
-		if (p_node->can_process()) {
-			if (p_node->is_processing_notification(p_notification)) {
-				p_node->notification(p_notification);
-			}
-		} else if (Viewport *viewport = p_notification == Node::NOTIFICATION_INTERNAL_PROCESS ? cast_to<Viewport>(p_node) : nullptr) {
-			// The window's viewport rests in a pause, but not the menus in it.
-			viewport->get_gui().step_tooltip(idle_process_time);
+		if (p_node->can_process() && p_node->is_processing_notification(p_notification)) {
+			p_node->notification(p_notification);
 		}
 		return true;
 	});
