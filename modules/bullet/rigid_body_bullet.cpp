@@ -654,7 +654,12 @@ static btScalar _get_bullet_damping(real_t p_damp) {
 // At once: Bullet adds the gravity before it calls anybody back, and a body without gravity would keep what one more step gives it.
 void RigidBodyBullet::area_overrides_changed() {
 	if (space) {
+		const btVector3 previous_gravity = bt_body->getGravity();
 		reload_space_override_modificator();
+		// Who was asleep as the step began has got no gravity.
+		if (space->has_added_gravity() && !bt_body->getTotalForce().isZero()) {
+			bt_body->applyCentralForce((bt_body->getGravity() - previous_gravity) * bt_body->getMass());
+		}
 	}
 }
 

@@ -471,7 +471,7 @@ TEST_P(BothPhysicsServersTest, bodies_follow_gravity_that_changes_around_them) {
 	EXPECT_NEAR(get_gravity(), 4, 1e-3);
 }
 
-TEST_P(BothPhysicsServersTest, who_gets_lighter_or_heavier_in_a_handler_falls_on) {
+TEST_P(BothPhysicsServersTest, handlers_change_how_bodies_fall) {
 	const RID body = make_body(Server::BODY_MODE_RIGID, box, Vector3()), other = make_body(Server::BODY_MODE_RIGID, box, Vector3(5, 0, 0));
 	const real_t masses[] = { 100, 1, 50 };
 	listener->on_call = [&](const Variant **, int) { server->body_set_param(body, Server::BODY_PARAM_MASS, masses[listener->calls % 3]); };
@@ -479,6 +479,15 @@ TEST_P(BothPhysicsServersTest, who_gets_lighter_or_heavier_in_a_handler_falls_on
 	tick(30);
 	EXPECT_GT(listener->calls, 20);
 	EXPECT_NEAR(get_velocity(body).y, get_velocity(other).y, 0.001);
+
+	listener->on_call = [&](const Variant **, int) {
+		server->body_set_param(body, Server::BODY_PARAM_GRAVITY_SCALE, 0);
+		server->body_set_state(body, Server::BODY_STATE_LINEAR_VELOCITY, Vector3());
+	};
+	tick();
+	server->body_set_force_integration_callback(body, nullptr, "");
+	tick(10);
+	EXPECT_NEAR(get_velocity(body).y, 0, 0.001);
 }
 
 TEST_P(BothPhysicsServersTest, areas_tell_who_comes_and_goes) {
