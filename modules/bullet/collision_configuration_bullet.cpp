@@ -176,6 +176,14 @@ static bool _is_seam_of_arrival(const RigidBodyBullet *p_body, const btPersisten
 			p_body->is_on_floor(transform * static_cast<const btConvexShape *>(shape)->localGetSupportingVertex(up * transform.getBasis()));
 }
 
+// Bullet foresees what quick bodies will meet, and has it rub at their middle: balls would stop dead as they land. What they really meet
+// rubs soon enough.
+static void _ease_foreseen_contact(btManifoldPoint &r_point) {
+	if (r_point.getLifeTime() == 0 && r_point.m_localPointA.isZero()) {
+		r_point.m_combinedFriction = 0;
+	}
+}
+
 void TarvoCollisionDispatcher::dispatchAllCollisionPairs(
 		btOverlappingPairCache *pairCache, const btDispatcherInfo &dispatchInfo, btDispatcher *dispatcher) {
 	btCollisionDispatcher::dispatchAllCollisionPairs(pairCache, dispatchInfo, dispatcher);
@@ -183,8 +191,12 @@ void TarvoCollisionDispatcher::dispatchAllCollisionPairs(
 	const int count = getNumManifolds();
 	bool has_seams = false;
 	for (int i = 0; i < count; ++i) {
-		const btPersistentManifold *manifold = getManifoldByIndexInternal(i);
-		RigidBodyBullet *body = manifold->getNumContacts() > 0 ? _get_borne_body(manifold) : nullptr;
+		btPersistentManifold *manifold = getManifoldByIndexInternal(i);
+		if (manifold->getNumContacts() == 0) {
+			continue;
+		}
+		_ease_foreseen_contact(manifold->getContactPoint(0));
+		RigidBodyBullet *body = _get_borne_body(manifold);
 		for (int j = 0; body && j < manifold->getNumContacts(); ++j) {
 			const btManifoldPoint &point = manifold->getContactPoint(j);
 			if (point.m_contactPointFlags & CONTACT_FLAG_SEAM) {

@@ -226,6 +226,20 @@ TEST_P(BothPhysicsServersTest, what_falls_on_seams_goes_on) {
 	}
 }
 
+TEST_P(BothPhysicsServersTest, balls_roll_on_wherever_they_land) {
+	make_body(Server::BODY_MODE_STATIC, make_shape(Server::SHAPE_BOX, Vector3(100, 1, 100)), Vector3(0, -1, 0));
+	const RID ball = make_shape(Server::SHAPE_SPHERE, 0.25);
+	RID bodies[60];
+	for (int i = 0; i < 60; ++i) {
+		bodies[i] = make_body(Server::BODY_MODE_RIGID, ball, Vector3(0, 1 + i * 0.06, i));
+		server->body_set_state(bodies[i], Server::BODY_STATE_LINEAR_VELOCITY, Vector3(1, 0, 0));
+	}
+	tick(90);
+	for (const RID &body : bodies) {
+		EXPECT_NEAR(get_velocity(body).x, 5.0 / 7, 0.1) << &body - bodies;
+	}
+}
+
 // What lies across a ridge is borne by both of its sides.
 TEST_P(BothPhysicsServersTest, capsules_lie_on_bumpy_ground) {
 	PoolVector<Vector3> faces;
