@@ -319,21 +319,33 @@ void SceneTree::_deliver_late_notifications() {
 	}
 	parents_after_removals.clear();
 	newcomers.clear();
-	// Only what was listed at the start: a handler may list its node again, or free another.
-	const SelfList<Node> *last = nullptr;
-	for (bool is_last = false; !is_last;) {
-		SelfList<Node> *first;
+	// What handlers move hears of it at once: physics would put back a body that it doesn't know to have moved. But a node may move itself
+	// each time, or two each other.
+	constexpr int MAX_ROUNDS = 4;
+	for (int i = 0; i < MAX_ROUNDS; ++i) {
+		SelfList<Node>::List listed;
 		{
 			const SharedListsLock lock(false);
-			first = transform_changes.first();
-			if (!first) {
-				return;
+			while (SelfList<Node> *node = transform_changes.first()) {
+				transform_changes.remove(node);
+				listed.add_last(node);
 			}
-			last = last ? last : transform_changes.last();
-			transform_changes.remove(first);
 		}
-		is_last = first == last;
-		first->self()->notification(Node::NOTIFICATION_TRANSFORM_CHANGED);
+		if (!listed.first()) {
+			return;
+		}
+		const auto take_first = [&listed] {
+			const SharedListsLock lock(false);
+			SelfList<Node> *first = listed.first();
+			if (first) {
+				listed.remove(first);
+			}
+			return first;
+		};
+		// Handlers may free other nodes.
+		while (SelfList<Node> *first = take_first()) {
+			first->self()->notification(Node::NOTIFICATION_TRANSFORM_CHANGED);
+		}
 	}
 }
 

@@ -28,6 +28,13 @@ class Doomed extends Spatial:
 			for node in doomed:
 				node.free()
 
+class OnGrid extends Spatial:
+	func _init():
+		set_notify_transform(true)
+	func _notification(what):
+		if what == NOTIFICATION_TRANSFORM_CHANGED:
+			translation = translation.snapped(Vector3(1, 1, 1))
+
 func add(node, place = Vector3(), parent = root):
 	node.translation = place
 	parent.add_child(node)
@@ -75,6 +82,22 @@ func _init():
 	doomed.frees = [remote]
 	remote.update_rotation = true
 	print("  freed ", is_instance_valid(remote))
+	# Physics would put back a body that it doesn't know to have moved, and a node that moves itself is told so again.
+	var held = add(RigidBody.new())
+	held.gravity_scale = 0
+	var hand = add(RemoteTransform.new())
+	hand.remote_path = hand.get_path_to(held)
+	var on_grid = add(OnGrid.new())
+	for x in 4:
+		yield(self, "physics_frame")
+		hand.translation.x = x
+	print("  held ", held.translation.x)
+	hand.translation.x = 5
+	on_grid.translation.x = 6.9
+	yield(wait(), "completed")
+	print("  on a grid ", on_grid.translation.x)
+	for node in [held, hand, on_grid]:
+		node.free()
 
 	print("spring arm")
 	var wall = add(StaticBody.new(), Vector3(0, 0, 5))
