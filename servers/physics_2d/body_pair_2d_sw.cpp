@@ -346,8 +346,12 @@ bool BodyPair2DSW::setup(real_t p_step) {
 		};
 		c.lever_normal_A = rA.cross(n);
 		c.lever_normal_B = rB.cross(n);
-		c.lever_tangent_A = rA.cross(t);
-		c.lever_tangent_B = rB.cross(t);
+		// A ball that is stopped as a whole may turn: it would stop dead if it couldn't roll on.
+		const auto may_roll = [is_stopped_whole](const Body2DSW *p_body, int p_shape) {
+			return is_stopped_whole && p_body->get_shape(p_shape)->get_type() == Physics2DServer::SHAPE_CIRCLE;
+		};
+		c.lever_tangent_A = (may_roll(A, shape_A) ? global_A : rA).cross(t);
+		c.lever_tangent_B = (may_roll(B, shape_B) ? global_B - offset_B : rB).cross(t);
 		c.mass_normal = get_mass(c.lever_normal_A, c.lever_normal_B);
 		c.mass_tangent = get_mass(c.lever_tangent_A, c.lever_tangent_B);
 		c.bias = -bias_coefficient * inv_dt * MIN(real_t(0), space->body_max_allowed_penetration - depth);

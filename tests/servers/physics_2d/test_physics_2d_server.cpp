@@ -590,6 +590,23 @@ TEST_F(Physics2DServerTest, FastBodiesStopAtThinWalls) {
 	}
 }
 
+TEST_F(Physics2DServerTest, FastBallsRollOnWhereverTheyLand) {
+	server->area_set_param(space, P2D::AREA_PARAM_ANGULAR_DAMP, 0);
+	add_body(P2D::BODY_MODE_STATIC, add_box(Vector2(5000, 50)), Vector2(0, 50));
+	const RID ball = keep(server->circle_shape_create());
+	server->shape_set_data(ball, 8);
+	for (const P2D::CCDMode mode : { P2D::CCD_MODE_DISABLED, P2D::CCD_MODE_CAST_RAY, P2D::CCD_MODE_CAST_SHAPE }) {
+		for (int i = 0; i < 20; ++i) {
+			const RID body = add_body(P2D::BODY_MODE_RIGID, ball, Vector2(0, -60 - i));
+			server->body_set_continuous_collision_detection_mode(body, mode);
+			server->body_set_state(body, P2D::BODY_STATE_LINEAR_VELOCITY, Vector2(100, 300));
+			step(30);
+			EXPECT_NEAR(Vector2(server->body_get_state(body, P2D::BODY_STATE_LINEAR_VELOCITY)).x, 65, 5) << mode << " from " << i;
+			server->free(body);
+		}
+	}
+}
+
 TEST_F(Physics2DServerTest, KinematicBodiesDontTravelBetweenWorlds) {
 	server->area_set_param(space, P2D::AREA_PARAM_GRAVITY, 0);
 	const RID box = add_box(Vector2(5, 5)), player = add_body(P2D::BODY_MODE_KINEMATIC, box, Vector2());
