@@ -9,6 +9,7 @@
 #include <BulletCollision/CollisionDispatch/btCollisionWorld.h>
 #include <BulletCollision/CollisionShapes/btCompoundShape.h>
 #include <BulletCollision/CollisionShapes/btScaledBvhTriangleMeshShape.h>
+#include <BulletCollision/CollisionShapes/btSphereShape.h>
 #include <BulletSoftBody/btSoftBody.h>
 #include <algorithm>
 
@@ -176,10 +177,19 @@ static bool _is_seam_of_arrival(const RigidBodyBullet *p_body, const btPersisten
 			p_body->is_on_floor(transform * static_cast<const btConvexShape *>(shape)->localGetSupportingVertex(up * transform.getBasis()));
 }
 
-// Bullet foresees what quick bodies will meet, and has it rub at their middle: balls would stop dead as they land. What they really meet
-// rubs soon enough.
-static void _ease_foreseen_contact(btManifoldPoint &r_point) {
-	if (r_point.getLifeTime() == 0 && r_point.m_localPointA.isZero()) {
+// Bullet foresees what quick bodies will meet, and has it slow them down and rub at their middle: now and then, balls would stop dead as
+// they land, and not bounce. What they really meet rubs soon enough, and balls bounce at once.
+static void _ease_foreseen_contact(const btPersistentManifold *p_manifold, btManifoldPoint &r_point) {
+	if (r_point.getLifeTime() > 0 || !r_point.m_localPointA.isZero()) {
+		return;
+	}
+	const btCollisionShape *shape = p_manifold->getBody0()->getCollisionShape();
+	const btScalar bounce = gCalculateCombinedRestitutionCallback(p_manifold->getBody0(), p_manifold->getBody1());
+	if (bounce > 0 && shape->getShapeType() == SPHERE_SHAPE_PROXYTYPE) {
+		r_point.m_combinedRestitution = bounce;
+		r_point.setDistance(0);
+		r_point.m_positionWorldOnA -= r_point.m_normalWorldOnB * static_cast<const btSphereShape *>(shape)->getRadius();
+	} else {
 		r_point.m_combinedFriction = 0;
 	}
 }
@@ -195,7 +205,7 @@ void TarvoCollisionDispatcher::dispatchAllCollisionPairs(
 		if (manifold->getNumContacts() == 0) {
 			continue;
 		}
-		_ease_foreseen_contact(manifold->getContactPoint(0));
+		_ease_foreseen_contact(manifold, manifold->getContactPoint(0));
 		RigidBodyBullet *body = _get_borne_body(manifold);
 		for (int j = 0; body && j < manifold->getNumContacts(); ++j) {
 			const btManifoldPoint &point = manifold->getContactPoint(j);

@@ -240,6 +240,26 @@ TEST_P(BothPhysicsServersTest, balls_roll_on_wherever_they_land) {
 	}
 }
 
+TEST_P(BothPhysicsServersTest, small_balls_bounce_wherever_they_land) {
+	make_body(Server::BODY_MODE_STATIC, make_shape(Server::SHAPE_BOX, Vector3(100, 1, 100)), Vector3(0, -1, 0));
+	const RID ball = make_shape(Server::SHAPE_SPHERE, 0.1);
+	RID bodies[60];
+	for (int i = 0; i < 60; ++i) {
+		bodies[i] = make_body(Server::BODY_MODE_RIGID, ball, Vector3(0, 2 + i * 0.02, i));
+		server->body_set_param(bodies[i], Server::BODY_PARAM_BOUNCE, 0.8);
+	}
+	real_t best[60] = {};
+	for (int step = 0; step < 60; ++step) {
+		tick();
+		for (int i = 0; i < 60; ++i) {
+			best[i] = MAX(best[i], get_velocity(bodies[i]).y);
+		}
+	}
+	for (const real_t &speed : best) {
+		EXPECT_GT(speed, 4) << &speed - best;
+	}
+}
+
 // What lies across a ridge is borne by both of its sides.
 TEST_P(BothPhysicsServersTest, capsules_lie_on_bumpy_ground) {
 	PoolVector<Vector3> faces;
