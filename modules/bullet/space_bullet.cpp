@@ -554,7 +554,9 @@ void SpaceBullet::_report_contact(btPersistentManifold *p_manifold) {
 		return;
 	}
 	const btManifoldPoint &point = p_manifold->getContactPoint(0);
-	if (point.getDistance() > 0 && !body_a->collided_last_step(body_b) && !body_b->collided_last_step(body_a)) {
+	// What bounces off just before it touches has hit, too.
+	if (point.getDistance() > 0 && point.getAppliedImpulse() == 0 && !body_a->collided_last_step(body_b) &&
+			!body_b->collided_last_step(body_a)) {
 		return;
 	}
 	const auto get_shape_index = [](const RigidBodyBullet *p_body, int p_part_id, int p_index) {

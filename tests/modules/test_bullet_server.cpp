@@ -240,23 +240,29 @@ TEST_P(BothPhysicsServersTest, balls_roll_on_wherever_they_land) {
 	}
 }
 
-TEST_P(BothPhysicsServersTest, small_balls_bounce_wherever_they_land) {
+TEST_P(BothPhysicsServersTest, balls_bounce_wherever_they_land) {
 	make_body(Server::BODY_MODE_STATIC, make_shape(Server::SHAPE_BOX, Vector3(100, 1, 100)), Vector3(0, -1, 0));
-	const RID ball = make_shape(Server::SHAPE_SPHERE, 0.1);
-	RID bodies[60];
-	for (int i = 0; i < 60; ++i) {
-		bodies[i] = make_body(Server::BODY_MODE_RIGID, ball, Vector3(0, 2 + i * 0.02, i));
-		server->body_set_param(bodies[i], Server::BODY_PARAM_BOUNCE, 0.8);
+	const RID small = make_shape(Server::SHAPE_SPHERE, 0.1), large = make_shape(Server::SHAPE_SPHERE, 0.3);
+	struct {
+		RID body;
+		real_t speed = 0;
+		bool is_told = false;
+	} balls[120];
+	for (int i = 0; i < 120; ++i) {
+		balls[i].body = make_body(Server::BODY_MODE_RIGID, i % 2 ? small : large, Vector3(i % 2 * 5, 2 + i * 0.01, i * 0.8));
+		server->body_set_param(balls[i].body, Server::BODY_PARAM_BOUNCE, 0.8);
+		server->body_set_max_contacts_reported(balls[i].body, 1);
 	}
-	real_t best[60] = {};
 	for (int step = 0; step < 60; ++step) {
 		tick();
-		for (int i = 0; i < 60; ++i) {
-			best[i] = MAX(best[i], get_velocity(bodies[i]).y);
+		for (auto &ball : balls) {
+			ball.speed = MAX(ball.speed, get_velocity(ball.body).y);
+			ball.is_told |= server->body_get_direct_state(ball.body)->get_contact_count() > 0;
 		}
 	}
-	for (const real_t &speed : best) {
-		EXPECT_GT(speed, 4) << &speed - best;
+	for (const auto &ball : balls) {
+		EXPECT_GT(ball.speed, 4) << &ball - balls;
+		EXPECT_TRUE(ball.is_told) << &ball - balls;
 	}
 }
 
