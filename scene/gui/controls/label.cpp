@@ -2,6 +2,7 @@
 
 #include "core/object/class_db.h"
 #include "scene/fonts/font_drawer.h"
+#include "scene/gui/controls/container.h"
 #include "scene/gui/controls/look.h"
 #include "scene/gui/text/visible_part.h"
 
@@ -243,6 +244,15 @@ void Label::_draw() {
 	}
 }
 
+void Label::_width_changed() {
+	awaits_width = false;
+	word_cache_dirty = true;
+	if (autowrap) {
+		// Whoever asks before the next drawing is to hear of the lines at this width.
+		minimum_size_changed();
+	}
+}
+
 void Label::_notification(int p_what) {
 	// Of no class; whoever sends it wants the text gone.
 	constexpr int NOTIFICATION_CLEAR = 28;
@@ -255,16 +265,21 @@ void Label::_notification(int p_what) {
 				_text_changed();
 			}
 		} break;
-		case NOTIFICATION_DRAW: _draw(); break;
-		// Nobody tells of a size that was set outside of the tree.
+		case NOTIFICATION_DRAW:
+			if (awaits_width) {
+				// The container has left it as it was.
+				_width_changed();
+			}
+			_draw();
+			break;
 		case NOTIFICATION_ENTER_TREE:
-		case NOTIFICATION_RESIZED:
-			word_cache_dirty = true;
-			if (autowrap) {
-				// Whoever asks before the next drawing is to hear of the lines at this width.
-				minimum_size_changed();
+			// Nobody tells of a size that was set outside of the tree.
+			awaits_width = cast_to<Container>(get_parent());
+			if (!awaits_width) {
+				_width_changed();
 			}
 			break;
+		case NOTIFICATION_RESIZED: _width_changed(); break;
 		case NOTIFICATION_THEME_CHANGED:
 			word_cache_dirty = true;
 			update();

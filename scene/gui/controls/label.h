@@ -66,10 +66,14 @@ private:
 	bool clip_text = false;
 	bool uppercase = false;
 	bool word_cache_dirty = true;
+	// From entering a container until that has given it a width. At the old one it may need so many lines that the container would grow for
+	// good.
+	bool awaits_width = false;
 
 	void _rebuild_word_cache();
 	// Whatever may change the lines comes here.
 	void _text_changed();
+	void _width_changed();
 	// Whoever asks for a size may be the first to need the words.
 	void _update_word_cache() const {
 		if (word_cache_dirty) {

@@ -121,16 +121,19 @@ TEST_F(Labels, BreakLines) {
 }
 
 TEST_F(Labels, AskForNoLinesBeforeTheyHaveAPlace) {
-	PanelContainer *panel = memnew(PanelContainer);
-	panel->set_size(Size2(200, 30));
-	tree->get_root()->remove_child(label);
 	label->set_autowrap(true);
 	label->set_text("a text that is longer than its panel");
-	panel->add_child(label);
-	tree->get_root()->add_child(panel);
-	message_queue.flush();
-	EXPECT_EQ(label->get_line_count(), 3);
-	EXPECT_LE(panel->get_size().y, 80);
+	for (const float former_width : { 0, 30 }) {
+		label->get_parent()->remove_child(label);
+		label->set_size(Size2(former_width, 20));
+		PanelContainer *panel = memnew(PanelContainer);
+		panel->set_size(Size2(200, 30));
+		panel->add_child(label);
+		tree->get_root()->add_child(panel);
+		message_queue.flush();
+		EXPECT_EQ(label->get_line_count(), 3);
+		EXPECT_LE(panel->get_size().y, 80) << former_width;
+	}
 }
 
 TEST_F(Labels, PlaceLines) {
