@@ -373,12 +373,25 @@ bool BodyPair2DSW::setup(real_t p_step) {
 	return do_process;
 }
 
+// Of an outline, the box around it.
+static void _project(const Shape2DSW *p_shape, const Transform2D &p_xform, const Vector2 &p_axis, real_t &r_min, real_t &r_max) {
+	if (!p_shape->is_concave()) {
+		p_shape->project_onto_axis(p_axis, p_xform, r_min, r_max);
+		return;
+	}
+	const Vector2 half = p_shape->get_aabb().size * real_t(0.5);
+	const real_t middle = p_axis.dot(p_xform.xform(p_shape->get_aabb().position + half));
+	const real_t reach = std::abs(p_axis.dot(p_xform[0])) * half.x + std::abs(p_axis.dot(p_xform[1])) * half.y;
+	r_min = middle - reach;
+	r_max = middle + reach;
+}
+
 void BodyPair2DSW::_leave_out_seams_of_arrival() {
 	is_arriving = false;
 	const int mover = A->is_dynamic() ? 0 : 1;
 	const auto project = [&](const Vector2 &p_axis, real_t *r_min, real_t *r_max) {
-		A->get_shape(shape_A)->project_onto_axis(p_axis, _get_xform_A(), r_min[mover], r_max[mover]);
-		B->get_shape(shape_B)->project_onto_axis(p_axis, _get_xform_B(), r_min[1 - mover], r_max[1 - mover]);
+		_project(A->get_shape(shape_A), _get_xform_A(), p_axis, r_min[mover], r_max[mover]);
+		_project(B->get_shape(shape_B), _get_xform_B(), p_axis, r_min[1 - mover], r_max[1 - mover]);
 	};
 	_bodies[mover]->ways_out.leave_out_seams_of_arrival(
 			contacts, contact_count, SEAM_CLEARANCE, project, [&](const Contact &c) { return mover == 0 ? -c.normal : c.normal; });

@@ -330,9 +330,18 @@ void BodyPairSW::_leave_out_seams_of_arrival() {
 	const auto project = [&](const Vector3 &p_axis, real_t *r_min, real_t *r_max) {
 		for (int i = 0; i < 2; ++i) {
 			const BodySW *body = bodies[i == 0 ? mover : 1 - mover];
-			const int shape = body == bodies[0] ? shape_A : shape_B;
-			const Transform xform(body->get_transform().basis, body == bodies[0] ? Vector3() : offset_B);
-			body->get_shape(shape)->project_range(p_axis, xform * body->get_shape_transform(shape), r_min[i], r_max[i]);
+			const int index = body == bodies[0] ? shape_A : shape_B;
+			const ShapeSW *shape = body->get_shape(index);
+			const Transform xform =
+					Transform(body->get_transform().basis, body == bodies[0] ? Vector3() : offset_B) * body->get_shape_transform(index);
+			if (!shape->is_concave()) {
+				shape->project_range(p_axis, xform, r_min[i], r_max[i]);
+				continue;
+			}
+			// The box around it: going through all faces would take long.
+			const Vector3 axis = xform.basis.xform_inv(p_axis);
+			r_min[i] = p_axis.dot(xform.xform(shape->get_aabb().get_support(axis)));
+			r_max[i] = p_axis.dot(xform.xform(shape->get_aabb().get_support(-axis)));
 		}
 	};
 	bodies[mover]->ways_out.leave_out_seams_of_arrival(contacts, contact_count, SEAM_CLEARANCE, project,

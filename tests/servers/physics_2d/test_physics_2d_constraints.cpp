@@ -133,6 +133,23 @@ TEST_F(Physics2DConstraints, BodiesThatFallOnSeamsGoOn) {
 	}
 }
 
+// Whose wall isn't a seam, whichever of the two came first.
+TEST_F(Physics2DConstraints, BodiesThatFallIntoCornersStayInside) {
+	const RID corner = keep(server->concave_polygon_shape_create());
+	const Vector2 bottom(200, -50);
+	server->shape_set_data(corner, PoolVector<Vector2>({ Vector2(-200, -50), bottom, bottom, Vector2(200, -250) }));
+	for (int i = 0; i < 120; ++i) {
+		const RID first = i % 2 ? add_body(P2D::BODY_MODE_STATIC, corner, Vector2(0, 50)) : RID();
+		const RID ball = add_ball(Vector2(175, -25) - Vector2(i, i) * real_t(0.1));
+		const RID ground = i % 2 ? first : add_body(P2D::BODY_MODE_STATIC, corner, Vector2(0, 50));
+		server->body_set_state(ball, P2D::BODY_STATE_LINEAR_VELOCITY, Vector2(290, 290));
+		step(30);
+		EXPECT_LT(get_position(ball).x, 200) << i;
+		server->body_set_space(ball, RID());
+		server->body_set_space(ground, RID());
+	}
+}
+
 // At first its point and the floor's differ by rounding alone.
 TEST_F(Physics2DConstraints, BallsRollOnFromExactlyOnTheFloor) {
 	const RID tile = add_box(Vector2(25, 25));
