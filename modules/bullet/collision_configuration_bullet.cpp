@@ -177,15 +177,25 @@ static bool _is_seam_of_arrival(const RigidBodyBullet *p_body, const btPersisten
 			p_body->is_on_floor(transform * static_cast<const btConvexShape *>(shape)->localGetSupportingVertex(up * transform.getBasis()));
 }
 
+// What is foreseen takes the other body to stand still, but it may drive ahead.
+static bool _is_met_in_step(const btPersistentManifold *p_manifold, const btManifoldPoint &p_point, btScalar p_step) {
+	const btRigidBody *body = btRigidBody::upcast(p_manifold->getBody0()), *other = btRigidBody::upcast(p_manifold->getBody1());
+	btVector3 velocity = body->getLinearVelocity();
+	if (other) {
+		velocity -= other->getVelocityInLocalPoint(p_point.getPositionWorldOnB() - other->getCenterOfMassPosition());
+	}
+	return -velocity.dot(p_point.m_normalWorldOnB) * p_step >= p_point.getDistance();
+}
+
 // Bullet foresees what quick bodies will meet, and has it slow them down and rub at their middle: now and then, balls would stop dead as
 // they land, and not bounce. What they really meet rubs soon enough, and balls bounce at once.
-static void _ease_foreseen_contact(const btPersistentManifold *p_manifold, btManifoldPoint &r_point) {
+static void _ease_foreseen_contact(const btPersistentManifold *p_manifold, btManifoldPoint &r_point, btScalar p_step) {
 	if (r_point.getLifeTime() > 0 || !r_point.m_localPointA.isZero()) {
 		return;
 	}
 	const btCollisionShape *shape = p_manifold->getBody0()->getCollisionShape();
 	const btScalar bounce = gCalculateCombinedRestitutionCallback(p_manifold->getBody0(), p_manifold->getBody1());
-	if (bounce > 0 && shape->getShapeType() == SPHERE_SHAPE_PROXYTYPE) {
+	if (bounce > 0 && shape->getShapeType() == SPHERE_SHAPE_PROXYTYPE && _is_met_in_step(p_manifold, r_point, p_step)) {
 		r_point.m_combinedRestitution = bounce;
 		r_point.setDistance(0);
 		r_point.m_positionWorldOnA -= r_point.m_normalWorldOnB * static_cast<const btSphereShape *>(shape)->getRadius();
@@ -205,7 +215,7 @@ void TarvoCollisionDispatcher::dispatchAllCollisionPairs(
 		if (manifold->getNumContacts() == 0) {
 			continue;
 		}
-		_ease_foreseen_contact(manifold, manifold->getContactPoint(0));
+		_ease_foreseen_contact(manifold, manifold->getContactPoint(0), dispatchInfo.m_timeStep);
 		RigidBodyBullet *body = _get_borne_body(manifold);
 		for (int j = 0; body && j < manifold->getNumContacts(); ++j) {
 			const btManifoldPoint &point = manifold->getContactPoint(j);

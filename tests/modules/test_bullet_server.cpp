@@ -266,6 +266,22 @@ TEST_P(BothPhysicsServersTest, balls_bounce_wherever_they_land) {
 	}
 }
 
+TEST_P(BothPhysicsServersTest, balls_reach_the_walls_of_what_drives) {
+	server->area_set_param(space, Server::AREA_PARAM_GRAVITY, 0);
+	const RID wall = make_body(Server::BODY_MODE_RIGID, box, Vector3(3, 0, 0));
+	server->body_set_param(wall, Server::BODY_PARAM_MASS, 1000);
+	server->body_set_state(wall, Server::BODY_STATE_LINEAR_VELOCITY, Vector3(25, 0, 0));
+	const RID ball = make_body(Server::BODY_MODE_RIGID, make_shape(Server::SHAPE_SPHERE, 0.2), Vector3());
+	server->body_set_param(ball, Server::BODY_PARAM_BOUNCE, 0.5);
+	server->body_set_state(ball, Server::BODY_STATE_LINEAR_VELOCITY, Vector3(28, 0, 0));
+	real_t least_way = 3;
+	for (int i = 0; i < 90; ++i) {
+		tick();
+		least_way = MIN(least_way, get_origin(wall).x - get_origin(ball).x);
+	}
+	EXPECT_NEAR(least_way, 1 + 0.2, 0.1);
+}
+
 // What lies across a ridge is borne by both of its sides.
 TEST_P(BothPhysicsServersTest, capsules_lie_on_bumpy_ground) {
 	PoolVector<Vector3> faces;
