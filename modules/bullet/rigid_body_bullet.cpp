@@ -118,9 +118,9 @@ void RigidBodyBullet::_internal_set_mass(real_t p_mass) {
 		}
 		is_static = false;
 		inertia = _get_inertia(p_mass);
-		if (space && space->has_added_gravity() && bt_body->getInvMass() != 0) {
-			// This step's gravity was added for the old mass, and would hurl down who gets lighter in a handler.
-			bt_body->applyCentralForce(bt_body->getTotalForce() * (p_mass * bt_body->getInvMass() - 1));
+		if (space && space->has_added_gravity() && bt_body->getInvMass() != 0 && !bt_body->getTotalForce().isZero()) {
+			// This step's gravity was added for the old mass, and would hurl down who gets lighter in a handler. Who was asleep has got none.
+			bt_body->applyCentralForce(bt_body->getGravity() * (p_mass - bt_body->getMass()));
 		}
 		bt_body->setCollisionFlags(mode == PhysicsServer::BODY_MODE_RIGID ? flags : flags | btCollisionObject::CF_CHARACTER_OBJECT);
 		bt_body->forceActivationState(can_sleep ? ACTIVE_TAG : DISABLE_DEACTIVATION);

@@ -530,11 +530,18 @@ TEST_P(BothPhysicsServersTest, bodies_follow_gravity_that_changes_around_them) {
 TEST_P(BothPhysicsServersTest, handlers_change_how_bodies_fall) {
 	const RID body = make_body(Server::BODY_MODE_RIGID, box, Vector3()), other = make_body(Server::BODY_MODE_RIGID, box, Vector3(5, 0, 0));
 	const real_t masses[] = { 100, 1, 50 };
-	listener->on_call = [&](const Variant **, int) { server->body_set_param(body, Server::BODY_PARAM_MASS, masses[listener->calls % 3]); };
+	real_t pushed_speed = 0;
+	listener->on_call = [&](const Variant **, int) {
+		const real_t mass = masses[listener->calls % 3], force = mass == 1 ? 30 : 0;
+		server->body_add_central_force(body, Vector3(force, 0, 0));
+		server->body_set_param(body, Server::BODY_PARAM_MASS, mass);
+		pushed_speed += force / 60;
+	};
 	server->body_set_force_integration_callback(body, listener, "hear");
 	tick(30);
 	EXPECT_GT(listener->calls, 20);
 	EXPECT_NEAR(get_velocity(body).y, get_velocity(other).y, 0.001);
+	EXPECT_NEAR(get_velocity(body).x, pushed_speed, 0.5);
 
 	listener->on_call = [&](const Variant **, int) {
 		server->body_set_param(body, Server::BODY_PARAM_GRAVITY_SCALE, 0);
