@@ -1,5 +1,6 @@
 #include "servers/physics_2d/collision/collision_solver_2d_sat.h"
 
+#include "core/geometry/geometry.h"
 #include "servers/physics_2d/collision/shape_2d_sw.h"
 
 // ---- Contacts
@@ -64,10 +65,16 @@ static void _generate_contacts_from_supports(
 	if (p_point_count_B == 1) {
 		p_collector.report(p_supports_A[0], p_supports_B[0]);
 	} else if (p_point_count_A == 1) {
-		// Straight across the edge. On a long one, the nearest point would lie pixels aside.
-		const Vector2 &point = p_supports_A[0], &end = p_supports_B[0];
-		const Vector2 across = SegmentShape2DSW::normal_of(end, p_supports_B[1]);
-		p_collector.report(point, across == Vector2() ? end : point - across * across.dot(point - end));
+		// The nearest point is rounded to a hair aside, and what is dropped ball upon ball falls in a heap in place of standing as a tower.
+		// On a long edge it would lie pixels aside: there, straight across.
+		constexpr real_t LONG_EDGE = 8192;
+		const Vector2 &point = p_supports_A[0], &a = p_supports_B[0], &b = p_supports_B[1];
+		if (a.distance_squared_to(b) < LONG_EDGE * LONG_EDGE) {
+			p_collector.report(point, Geometry::get_closest_point_to_segment_uncapped_2d(point, a, b));
+		} else {
+			const Vector2 across = SegmentShape2DSW::normal_of(a, b);
+			p_collector.report(point, point - across * across.dot(point - a));
+		}
 	} else {
 		_generate_contacts_edge_edge(p_supports_A, p_supports_B, p_collector);
 	}

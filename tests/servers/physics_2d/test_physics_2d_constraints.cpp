@@ -31,6 +31,26 @@ TEST_F(Physics2DConstraints, TallPilesDoNotSinkIntoThemselves) {
 	}
 }
 
+// Places that aren't round numbers do it: nothing else pushes them aside.
+TEST_F(Physics2DConstraints, BallsDroppedOnOneAnotherFallInAHeap) {
+	add_body(P2D::BODY_MODE_STATIC, add_box(Vector2(2000, 10)), Vector2(0, 10));
+	server->area_set_param(space, P2D::AREA_PARAM_GRAVITY, 98);
+	int towers = 0;
+	for (const real_t x : { 3.3, 100.7, 222.2, 511.3, 777.1 }) {
+		std::vector<RID> balls;
+		for (int i = 0; i < 8; ++i) {
+			balls.push_back(add_ball(Vector2(x, -150)));
+			step(60);
+		}
+		step(120);
+		towers += get_position(balls.back()).y < -70;
+		for (const RID &ball : balls) {
+			server->body_set_space(ball, RID());
+		}
+	}
+	EXPECT_LE(towers, 1);
+}
+
 TEST_F(Physics2DConstraints, FrictionAndBounce) {
 	// A slope of 30 degrees holds what has more friction than tan(30) = 0.58.
 	const RID slope = add_body(P2D::BODY_MODE_STATIC, add_box(Vector2(500, 10)), Vector2());
