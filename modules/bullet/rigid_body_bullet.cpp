@@ -657,7 +657,7 @@ void RigidBodyBullet::area_overrides_changed() {
 		const btVector3 previous_gravity = bt_body->getGravity();
 		reload_space_override_modificator();
 		// Who was asleep as the step began has got no gravity.
-		if (space->has_added_gravity() && !bt_body->getTotalForce().isZero()) {
+		if (space->has_added_gravity() && (previous_gravity.isZero() || !bt_body->getTotalForce().isZero())) {
 			bt_body->applyCentralForce((bt_body->getGravity() - previous_gravity) * bt_body->getMass());
 		}
 	}

@@ -551,6 +551,11 @@ TEST_P(BothPhysicsServersTest, handlers_change_how_bodies_fall) {
 	server->body_set_force_integration_callback(body, nullptr, "");
 	tick(10);
 	EXPECT_NEAR(get_velocity(body).y, 0, 0.001);
+
+	server->body_set_force_integration_callback(body, listener, "hear");
+	listener->on_call = [&](const Variant **, int) { server->body_set_param(body, Server::BODY_PARAM_GRAVITY_SCALE, listener->calls % 2); };
+	tick(60);
+	EXPECT_NEAR(get_velocity(body).y, -5, 0.2);
 }
 
 TEST_P(BothPhysicsServersTest, areas_tell_who_comes_and_goes) {
