@@ -154,7 +154,8 @@ static bool _is_triangle_on_floor(const RigidBodyBullet *p_body, const btScaledB
 static bool _is_seam_of_arrival(const RigidBodyBullet *p_body, const btPersistentManifold *p_manifold, const btManifoldPoint &p_point) {
 	const bool is_first = p_manifold->getBody0() == p_body->get_bt_collision_object();
 	const btVector3 &up = p_body->get_support_normal();
-	if (is_same_surface(up, is_first ? p_point.m_normalWorldOnB : -p_point.m_normalWorldOnB)) {
+	// Who is deep in it needs everything that may still hold him.
+	if (is_same_surface(up, is_first ? p_point.m_normalWorldOnB : -p_point.m_normalWorldOnB) || p_body->is_deep_in_floor()) {
 		return false;
 	}
 	const btCollisionObject *piece = is_first ? p_manifold->getBody1() : p_manifold->getBody0();

@@ -119,7 +119,8 @@ void RigidBodyBullet::_internal_set_mass(real_t p_mass) {
 		is_static = false;
 		inertia = _get_inertia(p_mass);
 		if (space && space->has_added_gravity() && bt_body->getInvMass() != 0 && !bt_body->getTotalForce().isZero()) {
-			// This step's gravity was added for the old mass, and would hurl down who gets lighter in a handler. Who was asleep has got none.
+			// This step's gravity was added for the old mass, and would hurl down who gets lighter in a handler. Who was asleep has got
+			// none.
 			bt_body->applyCentralForce(bt_body->getGravity() * (p_mass - bt_body->getMass()));
 		}
 		bt_body->setCollisionFlags(mode == PhysicsServer::BODY_MODE_RIGID ? flags : flags | btCollisionObject::CF_CHARACTER_OBJECT);
@@ -558,6 +559,13 @@ void RigidBodyBullet::note_contact_before_step(const btVector3 &p_point, const b
 		support_point = p_point;
 	}
 	is_borne |= p_distance < MAX_DISTANCE && p_normal.dot(support_normal) > MIN_DOT;
+}
+
+bool RigidBodyBullet::is_deep_in_floor() const {
+	constexpr btScalar MIN_SHARE = 0.25f;
+	btVector3 min, max;
+	bt_body->getAabb(min, max);
+	return -arrival_distance > support_normal.absolute().dot(max - min) * MIN_SHARE;
 }
 
 bool RigidBodyBullet::is_on_floor(const btVector3 &p_point) const {

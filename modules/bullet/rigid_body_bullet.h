@@ -196,6 +196,8 @@ public:
 	void note_contact_before_step(const btVector3 &p_point, const btVector3 &p_normal, btScalar p_distance);
 	bool is_still_borne() const { return is_borne; }
 	bool is_arriving() const { return arrival_distance < BT_LARGE_FLOAT; }
+	// Of who is arriving: by more than a quarter of his height.
+	bool is_deep_in_floor() const;
 	// Whether a point rises so little over the surface that bears the body that it is no obstacle. The body rocks a little, and the surface
 	// with it.
 	bool is_on_floor(const btVector3 &p_point) const;

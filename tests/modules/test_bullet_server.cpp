@@ -226,6 +226,33 @@ TEST_P(BothPhysicsServersTest, what_falls_on_seams_goes_on) {
 	}
 }
 
+// They are so deep in it that the way out of a neighbouring triangle may be all that holds them.
+TEST_P(BothPhysicsServersTest, what_is_thrown_at_a_mesh_stays_above) {
+	PoolVector<Vector3> faces;
+	for (int i = 0; i < 100; ++i) {
+		const Vector3 corner(i % 10 - 5, 0, i / 10 - 5);
+		for (const Vector3 &offset : { Vector3(), Vector3(1, 0, 0), Vector3(1, 0, 1), Vector3(), Vector3(1, 0, 1), Vector3(0, 0, 1) }) {
+			faces.push_back(corner + offset);
+		}
+	}
+	make_body(Server::BODY_MODE_STATIC, make_shape(Server::SHAPE_CONCAVE_POLYGON, faces), Vector3());
+	Dictionary size;
+	size["radius"] = 0.3;
+	size["height"] = 0.6;
+	const RID capsule = make_shape(Server::SHAPE_CAPSULE, size);
+	std::vector<RID> bodies;
+	for (int i = 0; i < 400; ++i) {
+		const RID body = make_body(Server::BODY_MODE_RIGID, capsule, Vector3(i % 20 * 0.1 - 1, 1 + i * 0.005, i / 20 * 0.1 - 1));
+		server->body_set_collision_layer(body, 2);
+		server->body_set_state(body, Server::BODY_STATE_LINEAR_VELOCITY, Vector3(i % 7 - 3, -15, i % 5 - 2));
+		bodies.push_back(body);
+	}
+	tick(30);
+	for (const RID &body : bodies) {
+		EXPECT_GT(get_origin(body).y, 0);
+	}
+}
+
 TEST_P(BothPhysicsServersTest, balls_roll_on_wherever_they_land) {
 	make_body(Server::BODY_MODE_STATIC, make_shape(Server::SHAPE_BOX, Vector3(100, 1, 100)), Vector3(0, -1, 0));
 	const RID ball = make_shape(Server::SHAPE_SPHERE, 0.25);
