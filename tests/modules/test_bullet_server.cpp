@@ -71,6 +71,17 @@ protected:
 		return body;
 	}
 	RID make_wall(const Vector3 &p_origin) { return make_body(Server::BODY_MODE_STATIC, box, p_origin); }
+	// Of 10 by 10 squares.
+	void make_mesh_floor() {
+		PoolVector<Vector3> faces;
+		for (int i = 0; i < 100; ++i) {
+			const Vector3 corner(i % 10 - 5, 0, i / 10 - 5);
+			for (const Vector3 &offset : { Vector3(), Vector3(1, 0, 0), Vector3(1, 0, 1), Vector3(), Vector3(1, 0, 1), Vector3(0, 0, 1) }) {
+				faces.push_back(corner + offset);
+			}
+		}
+		make_body(Server::BODY_MODE_STATIC, make_shape(Server::SHAPE_CONCAVE_POLYGON, faces), Vector3());
+	}
 	RID make_area(const Vector3 &p_origin) {
 		const RID area = server->area_create();
 		server->area_add_shape(area, box);
@@ -139,14 +150,7 @@ TEST_P(BothPhysicsServersTest, endless_bodies_can_be_hit) {
 }
 
 TEST_P(BothPhysicsServersTest, boxes_do_not_rock_on_meshes) {
-	PoolVector<Vector3> faces;
-	for (int i = 0; i < 64; ++i) {
-		const Vector3 corner(i % 8 - 4, 0, i / 8 - 4);
-		for (const Vector3 &offset : { Vector3(), Vector3(1, 0, 0), Vector3(1, 0, 1), Vector3(), Vector3(1, 0, 1), Vector3(0, 0, 1) }) {
-			faces.push_back(corner + offset);
-		}
-	}
-	make_body(Server::BODY_MODE_STATIC, make_shape(Server::SHAPE_CONCAVE_POLYGON, faces), Vector3());
+	make_mesh_floor();
 	const RID crate = make_body(Server::BODY_MODE_RIGID, make_shape(Server::SHAPE_BOX, Vector3(0.5, 0.5, 0.5)), Vector3(0, 0.6, 0));
 	server->body_set_state(crate, Server::BODY_STATE_CAN_SLEEP, false);
 	tick(120);
@@ -228,14 +232,7 @@ TEST_P(BothPhysicsServersTest, what_falls_on_seams_goes_on) {
 
 // They are so deep in it that the way out of a neighbouring triangle may be all that holds them.
 TEST_P(BothPhysicsServersTest, what_is_thrown_at_a_mesh_stays_above) {
-	PoolVector<Vector3> faces;
-	for (int i = 0; i < 100; ++i) {
-		const Vector3 corner(i % 10 - 5, 0, i / 10 - 5);
-		for (const Vector3 &offset : { Vector3(), Vector3(1, 0, 0), Vector3(1, 0, 1), Vector3(), Vector3(1, 0, 1), Vector3(0, 0, 1) }) {
-			faces.push_back(corner + offset);
-		}
-	}
-	make_body(Server::BODY_MODE_STATIC, make_shape(Server::SHAPE_CONCAVE_POLYGON, faces), Vector3());
+	make_mesh_floor();
 	Dictionary size;
 	size["radius"] = 0.3;
 	size["height"] = 0.6;
