@@ -42,7 +42,9 @@ struct Obstacle {
 	Vector2 get_one_way_dir() const { return xform[1].normalized(); }
 	// A platform that moves against its direction reaches deeper in one step.
 	real_t get_one_way_depth(real_t p_margin) const {
-		real_t depth = MAX(body->get_shape_one_way_collision_margin(shape_index), p_margin);
+		// The usual margin is one pixel. Who stands on it and is put one pixel lower falls through, which must not hang on rounding.
+		constexpr real_t MARGIN_SHARE = 0.98;
+		real_t depth = MAX(body->get_shape_one_way_collision_margin(shape_index) * MARGIN_SHARE, p_margin);
 		if (body->get_mode() == Physics2DServer::BODY_MODE_KINEMATIC || body->get_mode() == Physics2DServer::BODY_MODE_RIGID) {
 			const Vector2 motion = body->linear_velocity * Physics2DServerSW::current->get_last_step();
 			depth += motion.length() * MAX(motion.normalized().dot(-get_one_way_dir()), real_t(0));
