@@ -7,6 +7,7 @@
 #include "core/containers/local_vector.h"
 #include "core/engine/engine.h"
 #include "core/object/class_db.h"
+#include "scene/tree/scene_tree.h"
 
 inline void move_origin(Transform2D &r_transform, const Vector2 &p_way) { r_transform.set_origin(r_transform.get_origin() + p_way); }
 inline void move_origin(Transform &r_transform, const Vector3 &p_way) { r_transform.origin += p_way; }
@@ -137,8 +138,9 @@ public:
 				Engine::get_singleton()->is_in_physics_frame() ? body->get_physics_process_delta_time() : body->get_process_delta_time();
 		VectorClass velocity = p_velocity;
 		body->_hold_locked_axes(velocity);
-		const VectorClass carry = body->_get_floor_carry();
-		const float rise = MAX(float(carry.dot(up)) * time, 0.0f);
+		const VectorClass floor_carry = body->_get_floor_carry();
+		const VectorClass carry = floor_carry != VectorClass() && _begin_carry() ? floor_carry : VectorClass();
+		const float rise = MAX(float(floor_carry.dot(up)) * time, 0.0f);
 		VectorClass motion = (carry + velocity) * time;
 		// How much of the floor's way is left to go.
 		float carry_share = 1;
@@ -183,6 +185,7 @@ public:
 			const bool has_hit = move(motion, p_infinite_inertia, contact, true, false);
 			if (!has_hit) {
 				motion = VectorClass();
+				carry_share = 0;
 			} else if (rise > 0 && contact.remainder == motion && i + 1 < p_max_slides &&
 					MIN(velocity.dot(up), velocity.dot(contact.normal)) * time > body->get_safe_margin()) {
 				// Who jumps off a floor that has risen deeper into him than the server pushes him out at once.
@@ -260,7 +263,26 @@ public:
 	}
 
 private:
+	static constexpr uint64_t WITHIN_STEP = UINT64_MAX;
+
 	Body *const body;
+	// When a floor has last carried the body: in or after which physics step, and in which frame if it was after it.
+	int64_t carried_step = -1;
+	uint64_t carried_frame = WITHIN_STEP;
+
+	// Whether the floor is still to carry the body. It does so once in a step and the frames that follow it, or else once in a frame,
+	// although some walk and fall, or are knocked back, in calls of their own.
+	bool _begin_carry() {
+		const Engine *engine = Engine::get_singleton();
+		const int64_t step = body->get_tree()->get_frame();
+		const uint64_t frame = engine->is_in_physics_frame() ? WITHIN_STEP : engine->get_idle_frames();
+		if (carried_step == step && (carried_frame == WITHIN_STEP || carried_frame == frame)) {
+			return false;
+		}
+		carried_step = step;
+		carried_frame = frame;
+		return true;
+	}
 
 	static bool _is_within(const VectorClass &p_normal, const VectorClass &p_direction, float p_max_angle) {
 		constexpr double tolerance = 0.01;
