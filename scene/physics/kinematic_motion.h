@@ -211,9 +211,12 @@ public:
 		// fall is less than the server counts as a contact.
 		const bool may_have_missed_floor =
 				!on_floor && (rise > 0 || ((on_wall || was_on_floor) && p_max_slides > 0 && up != VectorClass()));
+		// By rounding, who walks along the floor rises by up to this share of his way.
+		constexpr float MAX_RISE = 0.001f;
 		if (Contact floor; may_have_missed_floor &&
 				move(-up * (rise + 2 * body->get_safe_margin()), p_infinite_inertia, floor, false, true) &&
-				_is_within(floor.normal, up, p_floor_max_angle) && velocity.dot(floor.normal) <= CMP_EPSILON) {
+				_is_within(floor.normal, up, p_floor_max_angle) &&
+				velocity.dot(floor.normal) <= MAX_RISE * velocity.length() + CMP_EPSILON) {
 			auto transform = body->get_global_transform();
 			// What a slope has pushed it aside.
 			const VectorClass drift = may_stand && !on_wall ? (get_origin(transform) - start - carry * time).slide(up) : VectorClass();
@@ -221,8 +224,13 @@ public:
 			floor.travel = VectorClass();
 			floor.remainder = VectorClass();
 			carry_share = 0;
+			const VectorClass unhindered = velocity;
 			if (!take(floor)) {
 				return VectorClass();
+			}
+			// The edge of the next tile, which he only comes close to, must not throw him up.
+			if (velocity.dot(up) > MAX(float(unhindered.dot(up)), 0.0f)) {
+				velocity = unhindered;
 			}
 		}
 		return velocity;

@@ -150,6 +150,14 @@ class BodyMotionTest {
 		return is_collided;
 	}
 
+	// The solver gives rays no margin, but a motion lengthens them. Only for who goes along the ray, as in the search for a floor: a slope
+	// must not hold who walks up.
+	Vector2 _get_ray_reach(const Shape2DSW *p_shape, const Transform2D &p_xform) const {
+		const Vector2 way = p_xform[1].normalized();
+		const bool is_along_ray = p_shape->get_type() == Physics2DServer::SHAPE_RAY && motion.normalized().dot(way) > real_t(0.9);
+		return is_along_ray ? way * margin : Vector2();
+	}
+
 	enum Encounter {
 		PASSES,
 		HITS,
@@ -264,6 +272,7 @@ public:
 				return;
 			}
 			const Transform2D shape_xform = rest_transform * body->get_shape_transform(p_index);
+			const Vector2 reach = _get_ray_reach(p_shape, shape_xform);
 			_for_each_obstacle(space, amount, origin, infinite_inertia, [&](const Obstacle &p_obstacle) {
 				if (_is_excluded(p_shape, p_obstacle)) {
 					return;
@@ -273,7 +282,7 @@ public:
 				rest.tested_object = p_obstacle.body;
 				rest.tested_shape = p_obstacle.shape_index;
 				rest.tested_local_shape = p_index;
-				CollisionSolver2DSW::solve(p_shape, shape_xform, Vector2(), p_obstacle.shape, p_obstacle.xform, Vector2(),
+				CollisionSolver2DSW::solve(p_shape, shape_xform, reach, p_obstacle.shape, p_obstacle.xform, Vector2(),
 						_rest_contact_callback, &rest, nullptr, margin);
 			});
 		});
