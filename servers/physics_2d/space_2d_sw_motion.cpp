@@ -1,6 +1,7 @@
 #include "servers/physics_2d/collision/collision_solver_2d_sw.h"
 #include "servers/physics_2d/physics_2d_server_sw.h"
 #include "servers/physics_2d/space_2d_sw.h"
+#include "servers/physics_common/step_aside.h"
 
 // No answer needs more passes to come out of what the body overlaps, or more contacts at a time.
 static constexpr int MAX_PASSES = 4;
@@ -126,6 +127,15 @@ class BodyMotionTest {
 		return [this](const Shape2DSW *p_shape) { return !exclude_raycast_shapes || p_shape->get_type() != Physics2DServer::SHAPE_RAY; };
 	}
 
+	Vector2 _get_step_aside(int p_index, const Vector2 &p_place, const Obstacle &p_obstacle) const {
+		const Body2DSW *other = p_obstacle.body;
+		if (other->get_mode() != Physics2DServer::BODY_MODE_KINEMATIC) {
+			return Vector2();
+		}
+		return get_step_aside(p_place - p_obstacle.xform[2], body->get_shape_aabb(p_index).size,
+				other->get_shape_aabb(p_obstacle.shape_index).size, margin, body->get_self() < other->get_self());
+	}
+
 	// The pairs of points where the body, as it stands, touches obstacles. False when there are none.
 	bool _collect_contacts(ShapeContactBuffer &r_buffer) {
 		bool is_collided = false;
@@ -138,7 +148,9 @@ class BodyMotionTest {
 				r_buffer.one_way_depth = p_obstacle.is_one_way() ? p_obstacle.get_one_way_depth(margin) : 0;
 				r_buffer.rejected_by_direction = 0;
 				const int accepted_before = r_buffer.accepted;
-				if (CollisionSolver2DSW::solve(p_shape, shape_xform, Vector2(), p_obstacle.shape, p_obstacle.xform, Vector2(),
+				const Transform2D place(
+						shape_xform[0], shape_xform[1], shape_xform[2] + _get_step_aside(p_index, shape_xform[2], p_obstacle));
+				if (CollisionSolver2DSW::solve(p_shape, place, Vector2(), p_obstacle.shape, p_obstacle.xform, Vector2(),
 							Physics2DServerSW::shape_contact_callback, &r_buffer, nullptr, margin) &&
 						r_buffer.accepted > accepted_before) {
 					is_collided = true;
