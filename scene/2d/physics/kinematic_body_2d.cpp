@@ -27,35 +27,31 @@ void KinematicBody2D::_notification(int p_what) {
 void KinematicBody2D::_take_places() {
 	physics_transform = get_global_transform();
 	parent_transform = get_parent_transform();
-	shown_transform = get_transform();
-	own_position = get_position();
-	own_rotation = get_rotation();
-	own_scale = get_scale();
+	own_place = shown_place = _get_place();
 }
 
 // Scripts and animations set one thing after the other: x and then y, the place and then the rotation. What is as it is shown wasn't set.
 void KinematicBody2D::_take_what_was_set() {
 	// Rotation and scale are rounded when the place is set. Places are compared exactly: far out, slow platforms go no further in a step.
 	constexpr real_t MAX_ROUNDING = 1e-6;
-	const Vector2 position = get_position(), shown_position = shown_transform.get_origin();
-	const Vector2 scale = get_scale(), shown_scale = shown_transform.get_scale();
+	const Place place = _get_place();
 	for (int axis = 0; axis < 2; ++axis) {
-		if (position[axis] != shown_position[axis]) {
-			own_position[axis] = position[axis];
+		if (place.position[axis] != shown_place.position[axis]) {
+			own_place.position[axis] = place.position[axis];
 		}
-		if (std::abs(scale[axis] - shown_scale[axis]) > MAX_ROUNDING * std::abs(shown_scale[axis])) {
-			own_scale[axis] = scale[axis];
+		if (std::abs(place.scale[axis] - shown_place.scale[axis]) > MAX_ROUNDING * std::abs(shown_place.scale[axis])) {
+			own_place.scale[axis] = place.scale[axis];
 		}
 	}
-	if (std::abs(get_rotation() - shown_transform.get_rotation()) > MAX_ROUNDING) {
-		own_rotation = get_rotation();
+	if (std::abs(place.rotation - shown_place.rotation) > MAX_ROUNDING) {
+		own_place.rotation = place.rotation;
 	}
 }
 
 Transform2D KinematicBody2D::_get_own_transform() const {
-	Transform2D transform(own_rotation, own_position);
-	transform[0] *= own_scale.x;
-	transform[1] *= own_scale.y;
+	Transform2D transform(own_place.rotation, own_place.position);
+	transform[0] *= own_place.scale.x;
+	transform[1] *= own_place.scale.y;
 	return transform;
 }
 
@@ -73,7 +69,16 @@ void KinematicBody2D::_move_physics() {
 void KinematicBody2D::_follow_physics() {
 	set_notify_local_transform(false);
 	set_global_transform(physics_transform);
-	shown_transform = get_transform();
+	// A transform that is mirrored along x reads as one that is mirrored along y and turned round. Scripts go on from what they have set:
+	// `scale.x *= -1`.
+	const bool is_mirrored_along_x = own_place.scale.x < 0 || shown_place.scale.x < 0;
+	shown_place = _get_place();
+	if (is_mirrored_along_x && shown_place.scale.y < 0) {
+		shown_place.rotation += shown_place.rotation > 0 ? -Math_PI : Math_PI;
+		shown_place.scale = -shown_place.scale;
+		set_rotation(shown_place.rotation);
+		set_scale(shown_place.scale);
+	}
 	set_notify_local_transform(true);
 }
 

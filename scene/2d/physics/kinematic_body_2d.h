@@ -13,17 +13,21 @@ class KinematicBody2D : public PhysicsBody2D {
 	using Motion = KinematicMotion<KinematicBody2D, Physics2DServer, Vector2>;
 	friend Motion;
 
+	// Below the parent, as scripts read and set it.
+	struct Place {
+		Vector2 position;
+		float rotation = 0;
+		Vector2 scale;
+	};
+
 	Motion motion{ this };
 	float safe_margin = 0.08f;
 	bool sync_to_physics = false;
 	// While synced: the server's, and whether the body has taken a step since it came. Until then it is at once where it is put.
 	Transform2D physics_transform;
 	bool has_stepped = false;
-	// Where the node was put below its parent, where it is shown there until the server has got there, and where the parent was then.
-	Vector2 own_position;
-	float own_rotation = 0;
-	Vector2 own_scale;
-	Transform2D shown_transform;
+	// Where the node was put, where it is shown until the server has got there, and where the parent was then.
+	Place own_place, shown_place;
 	Transform2D parent_transform;
 	Ref<KinematicCollision2D> move_collision_cache;
 	LocalVector<Ref<KinematicCollision2D>> slide_collision_cache;
@@ -34,6 +38,7 @@ class KinematicBody2D : public PhysicsBody2D {
 	Vector2 _get_floor_carry() const;
 	void _hold_locked_axes(Vector2 &r_motion) const {}
 	void _direct_state_changed(Object *p_state);
+	Place _get_place() const { return { get_position(), get_rotation(), get_scale() }; }
 	void _take_places();
 	void _take_what_was_set();
 	Transform2D _get_own_transform() const;
