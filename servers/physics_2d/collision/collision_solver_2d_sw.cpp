@@ -24,7 +24,7 @@ struct SolverReport2D {
 	}
 };
 
-// A line stands still and has no margin.
+// A line stands still.
 static bool solve_static_line(const SolverSide2D &p_line, const SolverSide2D &p_other, const SolverReport2D &p_report) {
 	const LineShape2DSW *line = static_cast<const LineShape2DSW *>(p_line.shape);
 	const Vector2 n = p_line.transform.basis_xform(line->normal).normalized();
@@ -33,8 +33,10 @@ static bool solve_static_line(const SolverSide2D &p_line, const SolverSide2D &p_
 	int support_count = 0;
 	p_other.shape->get_supports(p_other.transform.basis_xform_inv(-n).normalized(), supports, support_count);
 	bool found = false;
+	// Where the other one comes nearest on its way, by as much nearer as the margins say.
+	const Vector2 reach = (n.dot(p_other.motion) < 0 ? p_other.motion : Vector2()) - n * (p_line.margin + p_other.margin);
 	for (int i = 0; i < support_count; ++i) {
-		const Vector2 point = p_other.transform.xform(supports[i]);
+		const Vector2 point = p_other.transform.xform(supports[i]) + reach;
 		const real_t height = n.dot(point);
 		if (height < d) {
 			found = true;
