@@ -14,6 +14,13 @@ class Points extends CanvasLayer:
 	func write():
 		label.text = tr("POINTS") % 7
 
+class Question extends ConfirmationDialog:
+	func _ready():
+		add_child(LineEdit.new())
+class Card extends PopupPanel:
+	func _ready():
+		add_child(LineEdit.new())
+
 func frames():
 	for i in 2:
 		yield(self, "idle_frame")
@@ -99,4 +106,9 @@ func _init():
 	yield(frames(), "completed")
 	var buttons = dialog.get_ok().get_parent().get_rect()
 	print("the buttons end ", dialog.rect_size.y - buttons.end.y, " pixels above the edge")
+
+	for popup in [Question.new(), Card.new()]:
+		popup.rect_size = Vector2(300, 200)
+		root.add_child(popup)
+		print("its own field is ", popup.get_children()[-1].rect_size.x, " wide")
 	quit()

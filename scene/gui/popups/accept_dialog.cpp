@@ -152,6 +152,8 @@ void AcceptDialog::_notification(int p_what) {
 	switch (p_what) {
 		// Nobody tells of a size that was set outside of the tree.
 		case NOTIFICATION_POST_ENTER_TREE:
+		// Scripts add children in `_ready`.
+		case NOTIFICATION_READY:
 		case NOTIFICATION_THEME_CHANGED:
 		case NOTIFICATION_RESIZED: _layout_children(); break;
 		case NOTIFICATION_MODAL_CLOSE: _on_cancel(); break;

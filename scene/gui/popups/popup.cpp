@@ -175,6 +175,8 @@ void PopupPanel::_notification(int p_what) {
 	switch (p_what) {
 		// Nobody tells of a size that was set outside of the tree.
 		case NOTIFICATION_POST_ENTER_TREE:
+		// Scripts add children in `_ready`.
+		case NOTIFICATION_READY:
 		case NOTIFICATION_THEME_CHANGED:
 		case NOTIFICATION_RESIZED: _place_children(); break;
 		case NOTIFICATION_DRAW: draw_box(get_stylebox("panel"_name), this, Rect2(Point2(), get_size())); break;
