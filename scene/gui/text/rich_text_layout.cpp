@@ -638,7 +638,14 @@ bool RichTextLabel::_is_stale() const { return height_changed || width_changed |
 
 Rect2 RichTextLabel::_get_content_rect() const {
 	const Ref<StyleBox> box = get_stylebox("normal"_name);
-	return Rect2(box.is_valid() ? box->get_offset() : Point2(), get_size() - get_box_size(box));
+	// A new minimum size becomes the size only later.
+	const Size2 size(MAX(get_size().x, get_custom_minimum_size().x), get_size().y);
+	Rect2 area(box.is_valid() ? box->get_offset() : Point2(), size - get_box_size(box));
+	if (fit_content_height && area.size.x <= 0) {
+		// Lines don't break before it has a width: the boxes around it would stay as high as a letter in each line needs.
+		area.size.x = INFINITY;
+	}
+	return area;
 }
 
 void RichTextLabel::_update_line_caches() {
@@ -826,6 +833,10 @@ void RichTextLabel::_notification(int p_what) {
 			break;
 		case NOTIFICATION_RESIZED:
 			width_changed = true;
+			if (fit_content_height) {
+				// Popups ask again before the next drawing.
+				minimum_size_changed();
+			}
 			update();
 			break;
 		case NOTIFICATION_THEME_CHANGED:

@@ -321,6 +321,19 @@ TEST(RichTextLabel, FollowsItsWidth) {
 		EXPECT_EQ(seen, stage.show());
 		EXPECT_EQ(height, stage.label->get_content_height());
 	}
+
+	// What has grown for lines that were too narrow stays as high.
+	stage.label->set_fit_content_height(true);
+	stage.label->set_bbcode("ab cd");
+	for (const auto &[width, height] : { std::pair(0, 20), std::pair(30, 40) }) {
+		stage.label->set_size(Size2(width, 0));
+		MessageQueue::get_singleton()->flush();
+		EXPECT_EQ(stage.label->get_size(), Size2(width, height));
+	}
+	stage.label->set_bbcode("ab cd ef gh");
+	stage.label->set_custom_minimum_size(Size2(120, 0));
+	MessageQueue::get_singleton()->flush();
+	EXPECT_EQ(stage.label->get_size(), Size2(120, 20));
 }
 
 TEST(RichTextLabel, Scrolls) {
