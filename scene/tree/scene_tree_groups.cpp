@@ -184,6 +184,10 @@ void SceneTree::_call_viewports(const StringName &p_method, const Variant &p_arg
 }
 
 void SceneTree::_flush_unique_group_calls() {
+	// A method that is called below may send an input event, which comes here, too. The loop goes on with what is left.
+	if (ugc_locked) {
+		return;
+	}
 	ugc_locked = true;
 	while (auto *E = unique_group_calls.front()) {
 		const Vector<Variant> &kept = E->value();

@@ -22,6 +22,9 @@ class Guard extends Node:
 		print(name, " aims at ", at, " with ", strength)
 	func rest():
 		print(name, " rests")
+	func whistle():
+		print(name, " whistles")
+		Input.parse_input_event(InputEventAction.new())
 
 class Meddler extends Node:
 	func _enter_tree():
@@ -92,6 +95,7 @@ func _init():
 		call_group_flags(flags, "guards", "rest", null, null, 3)
 		yield(self, "idle_frame")
 		yield(self, "idle_frame")
+	call_group_flags(GROUP_CALL_UNIQUE, "guards", "whistle")
 	call_group_flags(GROUP_CALL_UNIQUE, "guards", "follow", null)
 	for colour in ["red", "green", "blue", "black"]:
 		guards.get_child(0).add_to_group(colour)
