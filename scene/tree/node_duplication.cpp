@@ -44,7 +44,8 @@ class Node::Duplicator {
 	bool _keep_local_resource(const Variant &p_original, const Variant &p_present);
 	void _copy_properties(const Node *p_original, Node *p_copy, bool p_is_nested);
 	void _copy_groups(const Node *p_original, Node *p_copy) const;
-	static Node *_find_renamed(const Node *p_child, const Node *p_parent_copy, const LocalVector<const Node *> &p_found);
+	static List<Node *> _find_renamed(const Node *p_parent, const Node *p_parent_copy);
+	static Node *_take_match(const Node *p_child, List<Node *> &r_nodes);
 	static Node *_find_remade(const Node *p_child, const Node *p_parent_copy, int &r_next);
 	void _copy_made_nodes(const Node *p_original, Node *p_copy, LocalVector<Branch> &r_added);
 	bool _copy_branch(const Branch &p_branch);
@@ -239,12 +240,24 @@ Node *Node::Duplicator::_find_remade(const Node *p_child, const Node *p_parent_c
 	return nullptr;
 }
 
-// A node of the scene that has got another name since: nothing else in the original's place has the one that the copy has. The copy keeps
-// it, as the scene's own scripts and animations know the node by that name, and may be the ones that rename it.
-Node *Node::Duplicator::_find_renamed(const Node *p_child, const Node *p_parent_copy, const LocalVector<const Node *> &p_found) {
+// Copies of the scene's nodes that have got another name since: nothing in the original's place has the one that the copy has. The copy
+// keeps it, as the scene's own scripts and animations know the node by that name, and may be the ones that rename it.
+List<Node *> Node::Duplicator::_find_renamed(const Node *p_parent, const Node *p_parent_copy) {
+	List<Node *> renamed;
 	for (Node *node : p_parent_copy->data.children) {
-		if (node->data.owner && node->get_class() == p_child->get_class() && node->data.filename == p_child->data.filename &&
-				!p_found.has(node) && !p_child->data.parent->_child_named(node->data.name)) {
+		if (node->data.owner && !p_parent->_child_named(node->data.name)) {
+			renamed.push_back(node);
+		}
+	}
+	return renamed;
+}
+
+// One that was made like the child.
+Node *Node::Duplicator::_take_match(const Node *p_child, List<Node *> &r_nodes) {
+	for (List<Node *>::Element *E = r_nodes.front(); E; E = E->next()) {
+		Node *node = E->get();
+		if (node->get_class() == p_child->get_class() && node->data.filename == p_child->data.filename) {
+			E->erase();
 			return node;
 		}
 	}
@@ -281,14 +294,14 @@ void Node::Duplicator::_copy_made_nodes(const Node *p_original, Node *p_copy, Lo
 		// The scene owns it, but hasn't made it: it is left out, with all that is below it. Scripts that gave it to the scene do so again.
 		CONTINUE_IF(!current_node);
 		int next_remade = 0;
-		LocalVector<const Node *> renamed;
+		List<Node *> renamed = _find_renamed(node, current_node);
 		for (const Node *child : node->data.children) {
 			const Node *owner = child->data.owner;
 			Node *child_copy = nullptr;
 			if (owner == p_original || (owner && !owner->data.filename.empty() && p_original->is_a_parent_of(owner))) {
 				child_copy = current_node->_child_named(child->data.name);
-				if (!child_copy && (child_copy = _find_renamed(child, current_node, renamed))) {
-					renamed.push_back(child_copy);
+				if (!child_copy) {
+					child_copy = _take_match(child, renamed);
 				}
 			} else if (node == p_original || owner == node || child->data.created_by_parent) {
 				continue;
