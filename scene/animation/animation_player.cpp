@@ -79,8 +79,10 @@ void AnimationPlayer::_process_step(float p_delta) {
 	for (List<Blend>::Element *E = guard.is_playback_kept() ? playback.blends.back() : nullptr; E;) {
 		List<Blend>::Element *older = E->prev();
 		Blend &blend = E->get();
+		const uint64_t last_pass = accum_pass;
 		_advance_state(blend.state, p_delta, blend.blend_left / blend.blend_length, false, false);
-		if (!guard.is_playback_kept()) {
+		// A handler that moves the player on may end any of the fades.
+		if (!guard.is_playback_kept() || accum_pass != last_pass) {
 			break;
 		}
 		blend.blend_left -= std::abs(p_delta * speed_scale);

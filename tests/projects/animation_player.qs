@@ -236,6 +236,14 @@ func _init():
 		yield(self, "idle_frame")
 		yield(self, "idle_frame")
 		print("  ", other.assigned_animation)
+	# A key of what fades out starts the other one. Who hears of it moves the player on, to the end of the fade.
+	player.playback_speed = 1
+	attack.animation_track_insert_key(0, 1, "swing")
+	player.seek(0.9, true)
+	player.play("on", 0.5)
+	other.connect("animation_started", self, "move_on")
+	player.advance(0.2)
+	print("  ", other.assigned_animation, " ", lamp.energy)
 	level.free()
 
 	print("calls that end things")
@@ -264,6 +272,7 @@ func make_ear():
 	script.reload()
 	return script
 
+func move_on(_name): player.advance(1)
 func nothing(): print("  and went on")
 func stop_it(): player.stop()
 func remove_it(): player.remove_animation("end")
