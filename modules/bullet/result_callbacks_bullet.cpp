@@ -74,6 +74,19 @@ bool TarvoKinClosestConvexResultCallback::needsCollision(btBroadphaseProxy *prox
 			(!m_infinite_inertia || object->get_bt_collision_object()->isStaticOrKinematicObject()) && !m_self_object->ignores(object);
 }
 
+btScalar TarvoKinClosestConvexResultCallback::addSingleResult(btCollisionWorld::LocalConvexResult &convexResult, bool normalInWorldSpace) {
+	// Who is as tall as a doorway touches floor and ceiling, and his way along them may lead into one by a rounding error.
+	constexpr btScalar MIN_DOT = 0.001f;
+	const btVector3 motion = m_convexToWorld - m_convexFromWorld;
+	const btVector3 normal = normalInWorldSpace
+			? convexResult.m_hitNormalLocal
+			: convexResult.m_hitCollisionObject->getWorldTransform().getBasis() * convexResult.m_hitNormalLocal;
+	if (convexResult.m_hitFraction == 0 && normal.dot(motion) > -MIN_DOT * motion.length()) {
+		return m_closestHitFraction;
+	}
+	return btCollisionWorld::ClosestConvexResultCallback::addSingleResult(convexResult, normalInWorldSpace);
+}
+
 void TarvoDeepPenetrationContactResultCallback::addContactPoint(
 		const btVector3 &normalOnBInWorld, const btVector3 &pointInWorldOnB, btScalar depth) {
 	if (!(depth < m_penetration_distance)) {

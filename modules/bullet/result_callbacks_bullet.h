@@ -100,6 +100,7 @@ struct TarvoKinClosestConvexResultCallback : public btCollisionWorld::ClosestCon
 			btCollisionWorld::ClosestConvexResultCallback(p_from, p_to),
 			m_self_object(p_self_object), m_infinite_inertia(p_infinite_inertia) {}
 	bool needsCollision(btBroadphaseProxy *proxy0) const override;
+	btScalar addSingleResult(btCollisionWorld::LocalConvexResult &convexResult, bool normalInWorldSpace) override;
 };
 
 // The deepest point of one pair of shapes, seen from the first.

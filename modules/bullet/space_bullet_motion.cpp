@@ -146,6 +146,43 @@ static void _push_out(const btVector3 &p_push, const btVector3 &p_tested_delta, 
 
 // All pairs.
 
+struct ObstacleBullet {
+	PlacedShapeBullet shape;
+	ShapeOverlapBullet overlap;
+};
+
+static PlacedShapeBullet _get_moved(PlacedShapeBullet p_shape, const btVector3 &p_way) {
+	p_shape.transform.getOrigin() += p_way;
+	return p_shape;
+}
+
+// Pushes a shape that was moved by `r_delta` out of what it overlaps there. The scale says by which part of each depth.
+static void _push_out_of_all(const SpaceBullet &p_space, const PlacedShapeBullet &p_shape, btScalar p_scale,
+		LocalVector<ObstacleBullet> &p_obstacles, btVector3 &r_delta) {
+	const btVector3 tested_delta = r_delta;
+	const auto push_out = [&](ObstacleBullet &p_obstacle, btScalar p_part) {
+		const btScalar rest = p_obstacle.overlap.depth * (1 - p_scale);
+		// The others may have pushed it in or out meanwhile.
+		if (r_delta == tested_delta || find_overlap(p_space, _get_moved(p_shape, r_delta), p_obstacle.shape, p_obstacle.overlap)) {
+			r_delta += p_obstacle.overlap.normal * (btMax(p_obstacle.overlap.depth - rest, btScalar(0)) * p_part);
+		}
+	};
+	// Out of the deepest first. Alone, the next tile of a floor would push back who steps on it; above the floor, he is out of both.
+	std::sort(p_obstacles.begin(), p_obstacles.end(),
+			[](const ObstacleBullet &p_a, const ObstacleBullet &p_b) { return p_a.overlap.depth > p_b.overlap.depth; });
+	for (ObstacleBullet &obstacle : p_obstacles) {
+		push_out(obstacle, 1);
+	}
+	// Who is squeezed between the deepest and another one stays in the middle. But a lift that comes down presses nobody into the floor.
+	const auto is_floor_below_lift = [&](const ObstacleBullet &p_other) {
+		return p_obstacles[0].shape.object->isKinematicObject() && !p_other.shape.object->isKinematicObject() &&
+				p_other.overlap.normal.dot(p_obstacles[0].overlap.normal) < -0.5f;
+	};
+	if (p_obstacles.size() > 1 && std::none_of(p_obstacles.begin(), p_obstacles.end(), is_floor_below_lift)) {
+		push_out(p_obstacles[0], 0.5f);
+	}
+}
+
 bool SpaceBullet::recover_from_penetration(RigidBodyBullet *p_body, const btTransform &p_body_position, btScalar p_scale,
 		bool p_infinite_inertia, btVector3 &r_delta, RecoverResult *r_result) const {
 	const std::vector<RigidBodyBullet::KinematicShape> &shapes = *p_body->get_kinematic_shapes();
@@ -157,45 +194,31 @@ bool SpaceBullet::recover_from_penetration(RigidBodyBullet *p_body, const btTran
 	RecoverPenetrationBroadPhaseCallback near(min, max, p_body);
 	broadphase->aabbTest(min, max, near);
 
-	struct Obstacle {
-		PlacedShapeBullet shape;
-		ShapeOverlapBullet overlap;
-	};
-	LocalVector<Obstacle> obstacles;
+	LocalVector<ObstacleBullet> obstacles;
 	bool has_penetration = false;
 	for (int i = int(shapes.size()); i-- > 0;) {
 		if (!shapes[i].shape || _is_ray(shapes[i].shape.get())) {
 			continue;
 		}
-		PlacedShapeBullet shape = { shapes[i].shape.get(), p_body->get_bt_collision_object(), i, p_body_position * shapes[i].transform };
-		const btVector3 origin = shape.transform.getOrigin(), tested_delta = r_delta;
-		shape.transform.setOrigin(origin + tested_delta);
+		const PlacedShapeBullet shape = { shapes[i].shape.get(), p_body->get_bt_collision_object(), i,
+			p_body_position * shapes[i].transform };
+		const PlacedShapeBullet tested_shape = _get_moved(shape, r_delta);
 		obstacles.clear();
 		for (uint32_t j = near.results.size(); j-- > 0;) {
 			if (!_does_stop(p_body, near.results[j].collision_object, p_infinite_inertia)) {
 				continue;
 			}
-			Obstacle obstacle;
+			ObstacleBullet obstacle;
 			if (!_find_shape(near.results[j], obstacle.shape)) {
 				return false;
 			}
-			if (find_overlap(*this, shape, obstacle.shape, obstacle.overlap)) {
+			if (find_overlap(*this, tested_shape, obstacle.shape, obstacle.overlap)) {
 				has_penetration = true;
-				_note_penetration(shape, obstacle.shape, obstacle.overlap, r_result);
+				_note_penetration(tested_shape, obstacle.shape, obstacle.overlap, r_result);
 				obstacles.push_back(obstacle);
 			}
 		}
-		// Out of the deepest first. Alone, the next tile of a floor would push back who steps on it; above the floor, he is out of both.
-		std::sort(obstacles.begin(), obstacles.end(),
-				[](const Obstacle &p_a, const Obstacle &p_b) { return p_a.overlap.depth > p_b.overlap.depth; });
-		for (Obstacle &obstacle : obstacles) {
-			// The others may have pushed it in or out meanwhile.
-			const btScalar rest = obstacle.overlap.depth * (1 - p_scale);
-			shape.transform.setOrigin(origin + r_delta);
-			if (r_delta == tested_delta || find_overlap(*this, shape, obstacle.shape, obstacle.overlap)) {
-				r_delta += obstacle.overlap.normal * btMax(obstacle.overlap.depth - rest, btScalar(0));
-			}
-		}
+		_push_out_of_all(*this, shape, p_scale, obstacles, r_delta);
 	}
 	return has_penetration;
 }
