@@ -290,6 +290,54 @@ bool SpaceBullet::_do_rays_stop(
 	return push.dot(p_motion) < -MIN_DOT * push.length() * p_motion.length();
 }
 
+// One of a body's shapes on its way.
+struct SweptShape {
+	const btCollisionWorld *const world;
+	const RigidBodyBullet *const body;
+	const btConvexShape *const shape;
+	const btTransform from;
+	const btVector3 motion;
+	const bool infinite_inertia;
+
+	TarvoKinClosestConvexResultCallback find_hit(const btVector3 &p_lift) const {
+		btTransform start = from;
+		start.getOrigin() += p_lift;
+		btTransform end = start;
+		end.getOrigin() += motion;
+		TarvoKinClosestConvexResultCallback hit(start.getOrigin(), end.getOrigin(), body, infinite_inertia);
+		hit.m_collisionFilterGroup = int(body->get_collision_layer());
+		hit.m_collisionFilterMask = int(body->get_collision_mask());
+		world->convexSweepTest(shape, start, end, hit, SpaceBullet::SWEEP_DEPTH);
+		return hit;
+	}
+
+	// Who walks into a low kerb reaches into it, and is pushed up onto it. How far he does, as a part of the motion.
+	btScalar get_reach_into_kerb(const TarvoKinClosestConvexResultCallback &p_hit, const btVector3 &p_up) const {
+		// In metres, and in sizes of the shape: small ones would climb walls, or reach through them.
+		constexpr btScalar MAX_HEIGHT = 0.04f, MAX_PART_OF_SIZE = 0.1f;
+		// Of the kerb's side, by the sine.
+		constexpr btScalar MAX_LEAN = 0.1f;
+		if (motion.dot(p_up) > 0 || btFabs(p_hit.m_hitNormalWorld.dot(p_up)) >= MAX_LEAN) {
+			return 0;
+		}
+		btVector3 min, max;
+		shape->getAabb(btTransform::getIdentity(), min, max);
+		const btVector3 size = max - min;
+		const btScalar height = btMin(MAX_HEIGHT, size[size.minAxis()] * MAX_PART_OF_SIZE);
+		const btScalar reach = height / motion.length();
+		// A wall stops him at that height, too.
+		const TarvoKinClosestConvexResultCallback hit_above = find_hit(p_up * height);
+		const bool is_wall = hit_above.hasHit() && hit_above.m_closestHitFraction <= p_hit.m_closestHitFraction + reach * 0.5f;
+		return is_wall ? 0 : reach;
+	}
+
+	// Which part of the motion the shape can go.
+	btScalar get_free_part(const btVector3 &p_up) const {
+		const TarvoKinClosestConvexResultCallback hit = find_hit(btVector3(0, 0, 0));
+		return hit.hasHit() ? btMin(hit.m_closestHitFraction + get_reach_into_kerb(hit, p_up), btScalar(1)) : 1;
+	}
+};
+
 // What bodies ask.
 
 bool SpaceBullet::test_body_motion(RigidBodyBullet *p_body, const Transform &p_from, const Vector3 &p_motion, bool p_infinite_inertia,
@@ -320,16 +368,9 @@ bool SpaceBullet::test_body_motion(RigidBodyBullet *p_body, const Transform &p_f
 			motion.setZero();
 			break;
 		}
-		const btTransform from = body_transform * p_body->get_bt_shape_transform(i);
-		btTransform to = from;
-		to.getOrigin() += motion;
-		TarvoKinClosestConvexResultCallback hit(from.getOrigin(), to.getOrigin(), p_body, p_infinite_inertia);
-		hit.m_collisionFilterGroup = int(p_body->get_collision_layer());
-		hit.m_collisionFilterMask = int(p_body->get_collision_mask());
-		dynamics_world->convexSweepTest(static_cast<const btConvexShape *>(shape), from, to, hit, SWEEP_DEPTH);
-		if (hit.hasHit()) {
-			motion *= hit.m_closestHitFraction;
-		}
+		const SweptShape swept{ dynamics_world, p_body, static_cast<const btConvexShape *>(shape),
+			body_transform * p_body->get_bt_shape_transform(i), motion, p_infinite_inertia };
+		motion *= swept.get_free_part(-to_bullet(gravity_direction.normalized()));
 	}
 	body_transform.getOrigin() += motion;
 

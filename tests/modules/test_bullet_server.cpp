@@ -932,6 +932,10 @@ TEST_P(BothPhysicsServersTest, bodies_find_out_how_far_they_can_go) {
 		EXPECT_GT(result.motion.x * -side, 0.95);
 		EXPECT_LT(result.motion.x * -side, 1);
 	}
+	// Also at what larger ones would step on.
+	make_body(Server::BODY_MODE_STATIC, make_shape(Server::SHAPE_BOX, Vector3(0.01, 0.0175, 1)), Vector3(-18, 0, 0));
+	ASSERT_TRUE(server->body_test_motion(pellet, Transform(Basis(), Vector3(-17.9, 0, 0)), Vector3(-0.2, 0, 0), true, &result));
+	EXPECT_NEAR(result.motion.x, -0.08, 0.002);
 	server->free(pellet);
 	// Two floors side by side push no further than one.
 	make_wall(Vector3(20, 0, 0));
