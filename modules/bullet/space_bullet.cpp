@@ -374,6 +374,8 @@ void SpaceBullet::_update_stepped_objects() {
 			stepped_objects.push_back({ object, object->get_self() });
 		}
 	}
+	std::stable_partition(stepped_objects.begin(), stepped_objects.end(),
+			[](const SteppedObject &p_stepped) { return p_stepped.object->get_type() == CollisionObjectBullet::TYPE_AREA; });
 }
 
 void SpaceBullet::_before_step() {
@@ -381,6 +383,8 @@ void SpaceBullet::_before_step() {
 	_update_stepped_objects();
 	const uint64_t departures_before = departure_count;
 	const BulletPhysicsServer *server = get_server();
+	// From the back, so that areas come last. Their handlers may move a piece of the world, and a body on it that then heard where it was
+	// would go back there.
 	for (uint32_t i = stepped_objects.size(); i-- > 0;) {
 		CollisionObjectBullet *object = stepped_objects[i].object;
 		if (departure_count != departures_before) {

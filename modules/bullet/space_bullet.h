@@ -84,7 +84,8 @@ private:
 	real_t delta_time = 0;
 
 	LocalVector<AreaBullet *> areas;
-	// Objects whose `takes_part_in_steps` says so, in the order of the Bullet world. Most static bodies have nothing to say.
+	// Objects whose `takes_part_in_steps` says so: areas first, otherwise in the order of the Bullet world. Most static bodies have nothing
+	// to say.
 	LocalVector<SteppedObject> stepped_objects;
 	bool stepped_objects_stale = false;
 	// How many objects have left so far.

@@ -37,6 +37,10 @@ func _on_gate(body, gate):
 	body.free()
 	gate.queue_free()
 
+func _on_met(_body, moved):
+	for node in moved:
+		node.translation.x += 100
+
 func _init():
 	call_deferred("run")
 
@@ -170,5 +174,23 @@ func run():
 		var gate = add_body(Area, make_box(Vector3(1, 1, 1)), Vector3(50 + i * 0.5, 0, 0))
 		gate.connect("body_entered", self, "_on_gate", [gate])
 		add_body(RigidBody, make_box(Vector3(0.5, 0.5, 0.5)), Vector3(50, 3 + i * 2, 0)).name = "Crate%d" % i
+	# What a pit or a bomb puts elsewhere stays there, with all that it carries, and wherever it is in the tree.
+	var balls = []
+	var rafts = []
+	add_body(StaticBody, make_box(Vector3(1, 1, 1)), Vector3(60, 0, 0))
+	for i in 2:
+		balls.append(add_body(RigidBody, SphereShape.new(), Vector3(70, 20, i * 5)))
+		rafts.append(Spatial.new())
+		rafts[i].add_child(balls[i].duplicate())
+		rafts[i].translation.x = 10
+		root.add_child(rafts[i])
+		if i == 0:
+			add_body(Area, make_box(Vector3(1, 1, 1)), Vector3(60, 3, 0)).connect("body_entered", self, "_on_met", [rafts])
+			var bomb = add_body(RigidBody, SphereShape.new(), Vector3(60, 6, 0))
+			bomb.contact_monitor = true
+			bomb.contacts_reported = 1
+			bomb.connect("body_entered", self, "_on_met", [balls])
 	yield(wait(90), "completed")
+	for i in 2:
+		print("  put elsewhere ", balls[i].translation.x > 150, ", with a raft ", rafts[i].get_child(0).global_transform.origin.x > 150)
 	quit()

@@ -11,13 +11,27 @@ RigidBody::RigidBody() : RigidBodyNode(false) {
 	}
 }
 
+void RigidBody::_notification(int p_what) {
+	// `CollisionObject` has just told the server.
+	if (p_what == NOTIFICATION_ENTER_WORLD || p_what == NOTIFICATION_TRANSFORM_CHANGED) {
+		synced_transform = get_transform();
+	}
+}
+
 void RigidBody::_follow(const PhysicsDirectBodyState *p_state) {
+	// A handler of this step has put the body elsewhere. Who was only carried along by his parent stays where the server has him.
+	if (get_transform() != synced_transform) {
+		force_update_transform();
+	}
 	set_ignore_transform_notification(true);
 	set_global_transform(p_state->get_transform());
 	inverse_inertia_tensor = p_state->get_inverse_inertia_tensor();
 }
 
-void RigidBody::_end_following() { set_ignore_transform_notification(false); }
+void RigidBody::_end_following() {
+	set_ignore_transform_notification(false);
+	synced_transform = get_transform();
+}
 
 void RigidBody::_body_enter_tree(ObjectID p_id) {
 	FAIL_IF(!contact_monitor);

@@ -21,6 +21,8 @@ private:
 	Mode mode = MODE_RIGID;
 	Basis inverse_inertia_tensor;
 	bool continuous_cd = false;
+	// Relative to the parent, when the server and the node last agreed on where the body is.
+	Transform synced_transform;
 
 	void _body_enter_tree(ObjectID p_id);
 	void _body_exit_tree(ObjectID p_id);
@@ -28,6 +30,7 @@ private:
 	void _end_following() override;
 
 protected:
+	void _notification(int p_what);
 	static void _bind_methods();
 
 public:
