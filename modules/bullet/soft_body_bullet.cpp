@@ -263,6 +263,10 @@ void SoftBodyBullet::set_node_mass(int p_node_index, real_t p_mass) {
 	}
 	if (_has_node(p_node_index)) {
 		_change_masses([&] { bt_soft_body->setMass(p_node_index, is_pinned ? 0 : p_mass); });
+		if (is_pinned) {
+			// No force slows a pinned point: it would go on as it went.
+			bt_soft_body->m_nodes[p_node_index].m_v.setZero();
+		}
 	}
 }
 

@@ -62,6 +62,14 @@ func run():
 		hanging.total_mass = 1
 		yield(wait(2), "completed")
 	print("told its mass again and again ", heights(hanging))
+	# Where a corner is hooked while it swings, it stays.
+	falling.pinned_points = [0, 8, 72]
+	yield(wait(30), "completed")
+	falling.pinned_points = [0, 8, 72, 80]
+	yield(wait(2), "completed")
+	var corner = falling.mesh.surface_get_arrays(0)[Mesh.ARRAY_VERTEX][80]
+	yield(wait(60), "completed")
+	print("hooked as it falls: ", corner.y < 99, " ", corner.distance_to(falling.mesh.surface_get_arrays(0)[Mesh.ARRAY_VERTEX][80]) < 0.01)
 	hanging.mesh = null
 	# Told once, not in each frame.
 	hanging.mesh = ArrayMesh.new()
