@@ -358,6 +358,16 @@ void BodySW::add_contact(const Contact &p_contact) {
 	}
 }
 
+// Along the axis, and as long as the angle is in radians. `Basis::get_axis_angle` leaves out turns as small as a step of a slow turntable.
+static Vector3 get_turn(const Basis &p_rotation) {
+	Quat turn = p_rotation.get_quat();
+	if (turn.w < 0) {
+		turn = -turn;
+	}
+	const Vector3 axis(turn.x, turn.y, turn.z);
+	return axis.normalized() * (2 * std::atan2(axis.length(), turn.w));
+}
+
 void BodySW::integrate_forces(real_t p_step) {
 	if (mode == PhysicsServer::BODY_MODE_STATIC) {
 		return;
@@ -373,11 +383,8 @@ void BodySW::integrate_forces(real_t p_step) {
 		linear_velocity = (new_transform.origin - get_transform().origin) / p_step;
 
 		const Basis rotation = new_transform.basis.orthonormalized() * get_transform().basis.orthonormalized().transposed();
-		Vector3 axis;
-		real_t angle;
-		rotation.get_axis_angle(axis, angle);
 		// Who is mirrored faces the other way without a turn.
-		angular_velocity = rotation.determinant() < 0 ? Vector3() : axis.normalized() * (angle / p_step);
+		angular_velocity = rotation.determinant() > 0 ? get_turn(rotation) / p_step : Vector3();
 	} else if (!omit_force_integration && !first_integration) {
 		const Vector3 force = gravity * mass + applied_force;
 		const real_t linear_factor = MAX(real_t(1.0 - double(p_step * area_linear_damp)), real_t(0));

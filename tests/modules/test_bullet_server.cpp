@@ -987,6 +987,10 @@ TEST_P(BothPhysicsServersTest, platforms_are_placed_before_they_move) {
 	place(platform, Vector3(0, 5, 0.11));
 	ASSERT_TRUE(server->body_test_motion(rider, Transform(Basis(), Vector3(0, 7.05, 0)), Vector3(0, -1, 0), true, &result));
 	EXPECT_NEAR(result.collider_velocity.z, 6, 0.01);
+	// It turns by 6 degrees a second.
+	server->body_set_state(platform, Server::BODY_STATE_TRANSFORM, Transform(Basis(Vector3(0, 1, 0), 0.1 / 60), Vector3(0, 5, 0.11)));
+	tick();
+	EXPECT_NEAR(Vector3(server->body_get_state(platform, Server::BODY_STATE_ANGULAR_VELOCITY)).y, 0.1, 0.01);
 }
 
 TEST_P(BothPhysicsServersTest, callbacks_may_free_everything) {
