@@ -1,6 +1,7 @@
 #include "modules/bullet/shape_overlap_bullet.h"
 
 #include "core/math/face3.h"
+#include "servers/physics_common/step_aside.h"
 
 #include <BulletCollision/CollisionShapes/btBoxShape.h>
 #include <BulletCollision/CollisionShapes/btCapsuleShape.h>
@@ -17,14 +18,33 @@ static constexpr btScalar ROUNDING = 0.99f;
 // How much the search for a certain corner of a flat foot leans.
 static constexpr btScalar LEAN = 0.001f;
 
+static Vector3 _get_size(const PlacedShapeBullet &p_shape) {
+	btVector3 min, max;
+	p_shape.shape->getAabb(p_shape.transform, min, max);
+	return from_bullet(max - min);
+}
+
+// How far from its place a shape counts as standing, for another one.
+static btVector3 _get_step_aside(const PlacedShapeBullet &p_shape, const PlacedShapeBullet &p_other) {
+	// Metres: the safe margin that bodies have unless scripts change it.
+	constexpr float MARGIN = 0.001f;
+	if (!p_other.object->isKinematicObject()) {
+		return btVector3(0, 0, 0);
+	}
+	const bool is_first = get_collision_object(p_shape.object)->get_self() < get_collision_object(p_other.object)->get_self();
+	return to_bullet(get_step_aside(from_bullet(p_shape.transform.getOrigin() - p_other.transform.getOrigin()), _get_size(p_shape),
+			_get_size(p_other), MARGIN, is_first));
+}
+
 // A convex shape, placed in the space of the other one.
 struct GuestShape {
 	const btConvexShape *shape;
 	btTransform place;
 	btVector3 min, max;
 
-	GuestShape(const PlacedShapeBullet &p_shape, const btTransform &p_host) :
-			shape(static_cast<const btConvexShape *>(p_shape.shape)), place(p_host.inverseTimes(p_shape.transform)) {
+	GuestShape(const PlacedShapeBullet &p_shape, const PlacedShapeBullet &p_host) :
+			shape(static_cast<const btConvexShape *>(p_shape.shape)), place(p_host.transform.inverseTimes(p_shape.transform)) {
+		place.getOrigin() += _get_step_aside(p_shape, p_host) * p_host.transform.getBasis();
 		shape->getAabb(place, min, max);
 	}
 	btVector3 get_middle() const { return (min + max) * 0.5f; }
@@ -309,7 +329,7 @@ struct SurfaceOverlapFinder : public btTriangleCallback {
 
 bool find_overlap(
 		const SpaceBullet &p_space, const PlacedShapeBullet &p_shape, const PlacedShapeBullet &p_other, ShapeOverlapBullet &r_overlap) {
-	const GuestShape guest(p_shape, p_other.transform);
+	const GuestShape guest(p_shape, p_other);
 	r_overlap = ShapeOverlapBullet();
 	if (p_other.shape->isConvex()) {
 		_take_deeper(p_space, guest, static_cast<const btConvexShape *>(p_other.shape), r_overlap);

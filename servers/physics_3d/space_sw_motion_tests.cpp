@@ -2,6 +2,7 @@
 #include "servers/physics_3d/collision/collision_solver_sw.h"
 #include "servers/physics_3d/physics_server_sw.h"
 #include "servers/physics_3d/shape_query_sw.h"
+#include "servers/physics_common/step_aside.h"
 
 static constexpr int RECOVER_ATTEMPTS = 4;
 static constexpr int MAX_CONTACT_PAIRS = 32;
@@ -52,6 +53,15 @@ bool SpaceSW::body_test_motion(BodySW *p_body, const Transform &p_from, const Ve
 		return !p_body->is_shape_disabled(p_shape) &&
 				!(p_exclude_raycast_shapes && p_body->get_shape(p_shape)->get_type() == PhysicsServer::SHAPE_RAY);
 	};
+	// Where a shape counts as standing, for another one.
+	const auto step_aside = [&](int p_shape, Transform p_place, const PlacedShapeSW &p_other) {
+		// Only bodies are among the candidates.
+		if (static_cast<const BodySW *>(p_other.object)->get_mode() == PhysicsServer::BODY_MODE_KINEMATIC) {
+			p_place.origin += get_step_aside(p_place.origin - p_other.transform.origin, p_body->get_shape_aabb(p_shape).size,
+					p_other.object->get_shape_aabb(p_other.index).size, p_margin, p_body->get_self() < p_other.object->get_self());
+		}
+		return p_place;
+	};
 
 	// Out of what the body overlaps at the start.
 	Transform transform = p_from;
@@ -67,7 +77,7 @@ bool SpaceSW::body_test_motion(BodySW *p_body, const Transform &p_from, const Ve
 			const Transform shape_transform = transform * p_body->get_shape_transform(j);
 			for (int i = 0; i < amount; i++) {
 				const PlacedShapeSW other(query_results[i], query_subindices[i]);
-				CollisionSolverSW::solve_static(p_body->get_shape(j), shape_transform, other.shape, other.transform,
+				CollisionSolverSW::solve_static(p_body->get_shape(j), step_aside(j, shape_transform, other), other.shape, other.transform,
 						PhysicsServerSW::collect_contact_pair, &contacts, nullptr, p_margin);
 			}
 		}
@@ -128,7 +138,7 @@ bool SpaceSW::body_test_motion(BodySW *p_body, const Transform &p_from, const Ve
 			for (int i = 0; i < rest_amount; i++) {
 				const PlacedShapeSW other(query_results[i], query_subindices[i]);
 				best.candidate = &other;
-				CollisionSolverSW::solve_static(p_body->get_shape(j), shape_transform, other.shape, other.transform,
+				CollisionSolverSW::solve_static(p_body->get_shape(j), step_aside(j, shape_transform, other), other.shape, other.transform,
 						RestContactSW::add_contact, &best, nullptr, rest_margin);
 			}
 		}

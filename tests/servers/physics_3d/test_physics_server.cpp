@@ -348,6 +348,30 @@ TEST_F(PhysicsServerTest, finds_out_how_far_a_body_can_go) {
 	EXPECT_EQ(server->body_test_ray_separation(walker, Transform(), true, recover, separations, 2, 0), 0);
 }
 
+TEST_F(PhysicsServerTest, nobody_creeps_down_a_platform_that_leans) {
+	const RID slab = make_shape(PhysicsServer::SHAPE_BOX, Vector3(5, 0.5, 5)), ball = make_shape(PhysicsServer::SHAPE_SPHERE, 1);
+	for (const real_t lean : { -0.6, 0.6 }) {
+		const RID platform = make_body(PhysicsServer::BODY_MODE_KINEMATIC, slab, Vector3());
+		server->body_set_state(platform, PhysicsServer::BODY_STATE_TRANSFORM, Transform(Basis(Vector3(0, 0, 1), lean), Vector3()));
+		const RID body = make_body(PhysicsServer::BODY_MODE_KINEMATIC, ball, Vector3());
+		Transform place(Basis(), Vector3(0, 2, 0));
+		Vector3 landed;
+		real_t fall = 0;
+		for (int i = 0; i < 600; ++i) {
+			PhysicsServer::MotionResult result;
+			const bool is_on_floor = server->body_test_motion(body, place, Vector3(0, fall, 0), true, &result);
+			place.origin += result.motion;
+			fall = is_on_floor ? 0 : fall - 0.003;
+			if (i == 60) {
+				landed = place.origin;
+			}
+		}
+		EXPECT_LT(landed.distance_to(place.origin), 0.001) << lean;
+		server->free(platform);
+		server->free(body);
+	}
+}
+
 TEST_F(PhysicsServerTest, threads_put_bodies_together_that_share_a_shape) {
 	std::atomic<int> running = 3;
 	std::thread threads[3];
