@@ -18,11 +18,21 @@ void RigidBody::_notification(int p_what) {
 	}
 }
 
-void RigidBody::_follow(const PhysicsDirectBodyState *p_state) {
+void RigidBody::_direct_state_changed(Object *p_state) {
 	// A handler of this step has put the body elsewhere. Who was only carried along by his parent stays where the server has him.
-	if (get_transform() != synced_transform) {
+	if (is_inside_tree() && get_transform() != synced_transform) {
+		const ObjectGuard guard(this);
 		force_update_transform();
+		// Scripts that hear of it may have looked at another body.
+		p_state = guard ? _find_direct_state() : nullptr;
+		if (!p_state) {
+			return;
+		}
 	}
+	RigidBodyNode::_direct_state_changed(p_state);
+}
+
+void RigidBody::_follow(const PhysicsDirectBodyState *p_state) {
 	set_ignore_transform_notification(true);
 	set_global_transform(p_state->get_transform());
 	inverse_inertia_tensor = p_state->get_inverse_inertia_tensor();

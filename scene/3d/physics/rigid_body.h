@@ -31,6 +31,7 @@ private:
 
 protected:
 	void _notification(int p_what);
+	void _direct_state_changed(Object *p_state) override;
 	static void _bind_methods();
 
 public:
