@@ -189,10 +189,10 @@ func move(hero, held, pressed):
 func play(name, level, keys, wish, kinds = HEROES):
 	var heroes = []
 	for kind in kinds:
-		# Three of each, as rounding differs from place to place.
-		for i in 3:
+		for i in 3 if keys == "together" else 1:
 			var room = Node2D.new() if is_flat else Spatial.new()
-			put(room, at(100 * (heroes.size() - (i if keys == "together" else 0))))
+			# Not at round numbers, where nothing has to be rounded.
+			put(room, at(97.3 * (heroes.size() - i)))
 			for key in level:
 				add_thing(room, key, level[key])
 			root.add_child(room)
