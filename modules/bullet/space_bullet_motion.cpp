@@ -158,28 +158,28 @@ static PlacedShapeBullet _get_moved(PlacedShapeBullet p_shape, const btVector3 &
 
 // Pushes a shape that was moved by `r_delta` out of what it overlaps there. The scale says by which part of each depth.
 static void _push_out_of_all(const SpaceBullet &p_space, const PlacedShapeBullet &p_shape, btScalar p_scale,
-		LocalVector<ObstacleBullet> &p_obstacles, btVector3 &r_delta) {
+		LocalVector<ObstacleBullet> &r_obstacles, btVector3 &r_delta) {
 	const btVector3 tested_delta = r_delta;
-	const auto push_out = [&](ObstacleBullet &p_obstacle, btScalar p_part) {
-		const btScalar rest = p_obstacle.overlap.depth * (1 - p_scale);
+	const auto push_out = [&](ObstacleBullet &r_obstacle, btScalar p_part) {
+		const btScalar rest = r_obstacle.overlap.depth * (1 - p_scale);
 		// The others may have pushed it in or out meanwhile.
-		if (r_delta == tested_delta || find_overlap(p_space, _get_moved(p_shape, r_delta), p_obstacle.shape, p_obstacle.overlap)) {
-			r_delta += p_obstacle.overlap.normal * (btMax(p_obstacle.overlap.depth - rest, btScalar(0)) * p_part);
+		if (r_delta == tested_delta || find_overlap(p_space, _get_moved(p_shape, r_delta), r_obstacle.shape, r_obstacle.overlap)) {
+			r_delta += r_obstacle.overlap.normal * (btMax(r_obstacle.overlap.depth - rest, btScalar(0)) * p_part);
 		}
 	};
 	// Out of the deepest first. Alone, the next tile of a floor would push back who steps on it; above the floor, he is out of both.
-	std::sort(p_obstacles.begin(), p_obstacles.end(),
+	std::sort(r_obstacles.begin(), r_obstacles.end(),
 			[](const ObstacleBullet &p_a, const ObstacleBullet &p_b) { return p_a.overlap.depth > p_b.overlap.depth; });
-	for (ObstacleBullet &obstacle : p_obstacles) {
+	for (ObstacleBullet &obstacle : r_obstacles) {
 		push_out(obstacle, 1);
 	}
 	// Who is squeezed between the deepest and another one stays in the middle. But a lift that comes down presses nobody into the floor.
 	const auto is_floor_below_lift = [&](const ObstacleBullet &p_other) {
-		return p_obstacles[0].shape.object->isKinematicObject() && !p_other.shape.object->isKinematicObject() &&
-				p_other.overlap.normal.dot(p_obstacles[0].overlap.normal) < -0.5f;
+		return r_obstacles[0].shape.object->isKinematicObject() && !p_other.shape.object->isKinematicObject() &&
+				p_other.overlap.normal.dot(r_obstacles[0].overlap.normal) < -0.5f;
 	};
-	if (p_obstacles.size() > 1 && std::none_of(p_obstacles.begin(), p_obstacles.end(), is_floor_below_lift)) {
-		push_out(p_obstacles[0], 0.5f);
+	if (r_obstacles.size() > 1 && std::none_of(r_obstacles.begin(), r_obstacles.end(), is_floor_below_lift)) {
+		push_out(r_obstacles[0], 0.5f);
 	}
 }
 

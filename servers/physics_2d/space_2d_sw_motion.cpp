@@ -127,6 +127,7 @@ class BodyMotionTest {
 		return [this](const Shape2DSW *p_shape) { return !exclude_raycast_shapes || p_shape->get_type() != Physics2DServer::SHAPE_RAY; };
 	}
 
+	// How far from its place one of the shapes counts as standing, for the obstacle.
 	Vector2 _get_step_aside(int p_index, const Vector2 &p_place, const Obstacle &p_obstacle) const {
 		const Body2DSW *other = p_obstacle.body;
 		if (other->get_mode() != Physics2DServer::BODY_MODE_KINEMATIC) {

@@ -54,7 +54,7 @@ func ferry(speed, left = -3, bottom = -1, right = 3, top = 0):
 func plank(height):
 	return box(-5, height - 0.4, 5, height, "StaticBody", {"one_way_collision": true})
 
-# All heroes begin at 0, 0. Those in a fourth column are others than the usual ones.
+# A level, the keys, the wish, and who plays it, if not just the usual ones. All begin at 0, 0.
 func get_idioms():
 	var ground = box(-20, -1, 40, 0)
 	var tiles = {}
