@@ -128,14 +128,18 @@ TEST_P(SceneEffects, adjust_colors) {
 }
 
 TEST_F(SceneEffects, get_used_to_the_brightness) {
+	uint64_t &ticks = HeadlessOS::get()->fake_ticks;
+	ticks = 1000000;
 	set_tonemap(VS::ENV_TONE_MAPPER_LINEAR, 1, 1, true);
 	add_wall(make_light("vec3(2.0, 1.0, 0.0)"));
 	draw();
 	expect_color(32, 32, shown(Color(0.4, 0.2, 0)), 0.03);
-	// From now on it takes its time; a frame that was slow to come still counts as the first.
+	// From now on it takes its time, unless frames are slow to come.
+	ticks += 10000;
 	draw();
-	draw();
+	ticks += 10000;
 	expect_nothing_new();
+	ticks = 0;
 }
 
 TEST_F(SceneEffects, start_within_the_limits_of_the_eye) {
