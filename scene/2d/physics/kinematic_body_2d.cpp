@@ -8,9 +8,11 @@ void KinematicBody2D::_notification(int p_what) {
 		_take_places();
 		motion.reset();
 	} else if (p_what == NOTIFICATION_EXIT_TREE && sync_to_physics && has_stepped) {
-		// The server won't get there any more.
+		// The server won't get there any more. Value by value: a transform never reads as mirrored along x.
 		set_notify_local_transform(false);
-		set_transform(_get_own_transform());
+		set_position(own_place.position);
+		set_rotation(own_place.rotation);
+		set_scale(own_place.scale);
 		set_notify_local_transform(true);
 	} else if (p_what == NOTIFICATION_LOCAL_TRANSFORM_CHANGED && sync_to_physics) {
 		_take_what_was_set();
@@ -69,11 +71,13 @@ void KinematicBody2D::_move_physics() {
 void KinematicBody2D::_follow_physics() {
 	set_notify_local_transform(false);
 	set_global_transform(physics_transform);
-	// A transform that is mirrored along x reads as one that is mirrored along y and turned round. Scripts go on from what they have set:
-	// `scale.x *= -1`.
-	const bool is_mirrored_along_x = own_place.scale.x < 0 || shown_place.scale.x < 0;
+	// A transform never reads as mirrored along x, but as turned round. Scripts go on from the scale that they have set (`scale.x *= -1`),
+	// or from the one before it, until the server has turned the body there.
+	const Transform2D own = _get_own_transform(), shown = get_transform();
+	const bool has_turned = own[0].dot(shown[0]) > 0 && own[1].dot(shown[1]) > 0;
+	const bool is_mirrored_along_x = (has_turned ? own_place : shown_place).scale.x < 0;
 	shown_place = _get_place();
-	if (is_mirrored_along_x && shown_place.scale.y < 0) {
+	if (is_mirrored_along_x) {
 		shown_place.rotation += shown_place.rotation > 0 ? -Math_PI : Math_PI;
 		shown_place.scale = -shown_place.scale;
 		set_rotation(shown_place.rotation);

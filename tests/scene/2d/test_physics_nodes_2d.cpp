@@ -305,6 +305,37 @@ TEST_F(PhysicsNodes2D, SyncedPlatformsDoAllThatTheyAreToldInAFrame) {
 	room->add_child(lift);
 }
 
+// Crabs, saws and fans, on the ceiling, too.
+TEST_F(PhysicsNodes2D, SyncedBodiesTurnRoundAsTheyAreTold) {
+	for (const float upright : { 1.0f, -1.0f }) {
+		KinematicBody2D *crab = add<KinematicBody2D>("Crab", Vector2());
+		crab->set_sync_to_physics(true);
+		crab->set_scale(Vector2(1, upright));
+		for (const float side : { 1, -1, 1, -1 }) {
+			step(3);
+			EXPECT_NEAR(crab->get_transform()[0].x, side, 0.001f) << upright;
+			crab->set_scale(crab->get_scale() * Vector2(-1, 1));
+		}
+		step(3);
+		crab->set_scale(-crab->get_scale());
+		crab->set_rotation(crab->get_rotation() + 0.5f);
+		step(3);
+		EXPECT_NEAR(crab->get_transform()[0].angle(), 0.5f - float(Math_PI), 0.001f) << upright;
+		crab->set_rotation(0);
+		step(3);
+
+		// Its level puts it up again.
+		Node *level = crab->get_parent();
+		level->remove_child(crab);
+		crab->set_scale(Vector2(1, 1));
+		level->add_child(crab);
+		step(3);
+		EXPECT_NEAR(crab->get_transform()[0].x, 1, 0.001f) << upright;
+		EXPECT_NEAR(crab->get_transform()[1].y, 1, 0.001f) << upright;
+		memdelete(crab);
+	}
+}
+
 TEST_F(PhysicsNodes2D, RideOnWhatTheyStandOn) {
 	for (const Vector2 &speed : { Vector2(0.25, 0), Vector2(1, 0), Vector2(4, 0), Vector2(1, 1.1), Vector2(1, -1.1) }) {
 		for (const auto &[snap, stops_on_slope] : { std::pair(8, false), std::pair(8, true), std::pair(0, false), std::pair(0, true) }) {
