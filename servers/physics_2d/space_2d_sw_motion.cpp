@@ -127,14 +127,14 @@ class BodyMotionTest {
 		return [this](const Shape2DSW *p_shape) { return !exclude_raycast_shapes || p_shape->get_type() != Physics2DServer::SHAPE_RAY; };
 	}
 
-	// How far from its place one of the shapes counts as standing, for the obstacle.
-	Vector2 _get_step_aside(int p_index, const Vector2 &p_place, const Obstacle &p_obstacle) const {
+	// Where one of the shapes counts as standing, for the obstacle.
+	Transform2D _get_place(int p_index, Transform2D p_xform, const Obstacle &p_obstacle) const {
 		const Body2DSW *other = p_obstacle.body;
-		if (other->get_mode() != Physics2DServer::BODY_MODE_KINEMATIC) {
-			return Vector2();
+		if (other->get_mode() == Physics2DServer::BODY_MODE_KINEMATIC) {
+			p_xform[2] += get_step_aside(p_xform[2] - p_obstacle.xform[2], body->get_shape_aabb(p_index).size,
+					other->get_shape_aabb(p_obstacle.shape_index).size, margin, body->get_self() < other->get_self());
 		}
-		return get_step_aside(p_place - p_obstacle.xform[2], body->get_shape_aabb(p_index).size,
-				other->get_shape_aabb(p_obstacle.shape_index).size, margin, body->get_self() < other->get_self());
+		return p_xform;
 	}
 
 	// The pairs of points where the body, as it stands, touches obstacles. False when there are none.
@@ -149,10 +149,8 @@ class BodyMotionTest {
 				r_buffer.one_way_depth = p_obstacle.is_one_way() ? p_obstacle.get_one_way_depth(margin) : 0;
 				r_buffer.rejected_by_direction = 0;
 				const int accepted_before = r_buffer.accepted;
-				const Transform2D place(
-						shape_xform[0], shape_xform[1], shape_xform[2] + _get_step_aside(p_index, shape_xform[2], p_obstacle));
-				if (CollisionSolver2DSW::solve(p_shape, place, Vector2(), p_obstacle.shape, p_obstacle.xform, Vector2(),
-							Physics2DServerSW::shape_contact_callback, &r_buffer, nullptr, margin) &&
+				if (CollisionSolver2DSW::solve(p_shape, _get_place(p_index, shape_xform, p_obstacle), Vector2(), p_obstacle.shape,
+							p_obstacle.xform, Vector2(), Physics2DServerSW::shape_contact_callback, &r_buffer, nullptr, margin) &&
 						r_buffer.accepted > accepted_before) {
 					is_collided = true;
 				} else if (r_buffer.rejected_by_direction > 0 && excluded_pair_count < MAX_EXCLUDED_PAIRS) {
@@ -295,8 +293,8 @@ public:
 				rest.tested_object = p_obstacle.body;
 				rest.tested_shape = p_obstacle.shape_index;
 				rest.tested_local_shape = p_index;
-				CollisionSolver2DSW::solve(p_shape, shape_xform, reach, p_obstacle.shape, p_obstacle.xform, Vector2(),
-						_rest_contact_callback, &rest, nullptr, margin);
+				CollisionSolver2DSW::solve(p_shape, _get_place(p_index, shape_xform, p_obstacle), reach, p_obstacle.shape, p_obstacle.xform,
+						Vector2(), _rest_contact_callback, &rest, nullptr, margin);
 			});
 		});
 	}

@@ -406,6 +406,27 @@ TEST_F(PhysicsNodes2D, StandOnTheFloorBesideWalls) {
 	}
 }
 
+// Whichever was there first.
+TEST_F(PhysicsNodes2D, StayOnPlatformsThatLean) {
+	for (const bool is_first : { false, true }) {
+		KinematicBody2D *bodies[] = { add<KinematicBody2D>("One", Vector2()), add<KinematicBody2D>("Other", Vector2()) };
+		KinematicBody2D *platform = bodies[is_first], *chest = bodies[!is_first];
+		const Ref<RectangleShape2D> shape = memnew(RectangleShape2D);
+		shape->set_extents(Vector2(400, 10));
+		Object::cast_to<CollisionShape2D>(platform->get_child(0))->set_shape(shape);
+		platform->set_rotation(-0.35f);
+		chest->set_position(Vector2(0, -40));
+		Vector2 velocity;
+		for (int i = 0; i < 180; ++i) {
+			step();
+			velocity = chest->move_and_slide(velocity + Vector2(0, 15), Vector2(0, -1), true);
+		}
+		EXPECT_NEAR(chest->get_position().x, 0, 5) << is_first;
+		memdelete(bodies[0]);
+		memdelete(bodies[1]);
+	}
+}
+
 TEST_F(PhysicsNodes2D, StandOnTheFloorInSlowMotion) {
 	add<StaticBody2D>("Floor", Vector2());
 	KinematicBody2D *body = add<KinematicBody2D>("Body", Vector2(-3, -24));
